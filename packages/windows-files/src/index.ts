@@ -1,1 +1,4 @@
-export {};
+/** Joins, splits and names of Windows paths, on every system. */
+export { win32 as windowsPath } from 'node:path';
+export { type VolumeStats, type WindowsFiles, windowsFiles } from './files';
+export { driveExists, driveRoots, mapDrive, toNative, toWindows, unmapDrive } from './mapping';

@@ -1,0 +1,70 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { driveExists, driveRoots, windowsFiles as files, mapDrive, toNative, toWindows, unmapDrive } from '.';
+
+describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders', () => {
+  let base: string;
+  const tableBefore = process.env.CVL_DRIVES;
+
+  beforeEach(() => {
+    base = mkdtempSync(join(tmpdir(), 'drives-'));
+    process.env.CVL_DRIVES = join(base, 'table');
+    mkdirSync(join(base, 'volume'));
+    mapDrive('M', join(base, 'volume'), 1000);
+  });
+  afterEach(() => {
+    if (tableBefore === undefined) delete process.env.CVL_DRIVES;
+    else process.env.CVL_DRIVES = tableBefore;
+    rmSync(base, { recursive: true });
+  });
+
+  it('opens, links, renames and resolves files on a drive of their own', async () => {
+    await files.writeFileAtomic('M:\\report.pdf', 'one');
+    await files.link('M:\\report.pdf', 'm:/copy.pdf');
+    await files.rename('M:\\report.pdf', 'M:\\final.pdf');
+    expect(await files.readText('M:\\copy.pdf')).toBe('one');
+    expect(await files.readdir('M:\\')).toEqual(['copy.pdf', 'final.pdf']);
+    expect(await files.realpath('M:\\final.pdf')).toBe('M:\\final.pdf');
+    expect(await files.volumeStats('M:\\final.pdf')).toEqual({ totalBytes: 1000, freeBytes: 994 });
+  });
+
+  it('names the drive where a linked file really lies', async () => {
+    writeFileSync(join(base, 'volume', 'inner.txt'), '');
+    symlinkSync(join(base, 'volume', 'inner.txt'), join(base, 'outer.txt'));
+    expect(await files.realpath(toWindows(join(base, 'outer.txt')))).toBe('M:\\inner.txt');
+  });
+
+  it('refuses what Windows refuses', async () => {
+    await files.writeFile('M:\\a.txt', 'a');
+    const outside = toWindows(join(base, 'b.txt'));
+    await expect(files.writeFile('M:\\a.txt', '', { flag: 'wx' })).rejects.toMatchObject({ code: 'EEXIST' });
+    await expect(files.copyNew('M:\\a.txt', 'M:\\a.txt')).rejects.toMatchObject({ code: 'EEXIST' });
+    await expect(files.rename('M:\\a.txt', outside)).rejects.toMatchObject({ code: 'EXDEV' });
+    await expect(files.stat('M:\\what?.txt')).rejects.toMatchObject({ code: 'ENOENT' });
+    await expect(files.stat('relative.txt')).rejects.toMatchObject({ code: 'ENOENT' });
+    await expect(files.stat('M:\\none.txt')).rejects.toMatchObject({
+      code: 'ENOENT',
+      path: 'M:\\none.txt',
+      message: expect.not.stringContaining(base),
+    });
+  });
+
+  it('cannot be led out of its folder', () => {
+    expect(toNative('M:\\..\\..\\secret')).toBe(join(base, 'volume', 'secret'));
+  });
+
+  it('carries native names that Windows could not hold', () => {
+    const odd = join(base, 'a:b\\c?.txt');
+    expect(toWindows(odd)).toMatch(/^C:\\[^:?]+$/);
+    expect(toNative(toWindows(odd))).toBe(odd);
+  });
+
+  it('lists drives as they come and go', () => {
+    expect(driveRoots()).toEqual(['C:\\', 'M:\\']);
+    unmapDrive('M');
+    expect([driveExists('M:'), driveExists('C')]).toEqual([false, true]);
+    expect(() => toNative('M:\\report.pdf')).toThrow('ENOENT');
+  });
+});

@@ -1,0 +1,134 @@
+import { constants, createReadStream, type Dirent, existsSync, type ReadStream, type Stats } from 'node:fs';
+import * as fs from 'node:fs/promises';
+import { join } from 'node:path';
+import { driveEntry, driveOf, toNative, toWindows } from './mapping';
+
+export interface VolumeStats {
+  totalBytes: number;
+  freeBytes: number;
+}
+
+type Flags = 'r' | 'r+' | 'w' | 'wx' | 'w+' | 'wx+' | 'a';
+
+/** An error names the path that was asked for, never the one behind it. */
+async function under<T>(path: string, work: (native: string) => Promise<T>): Promise<T> {
+  const native = toNative(path);
+  try {
+    return await work(native);
+  } catch (error) {
+    if (native !== path && error instanceof Error && 'path' in error) {
+      error.message = error.message.split(native).join(path);
+      error.path = path;
+    }
+    throw error;
+  }
+}
+
+function sameDrive(from: string, to: string): void {
+  if (driveOf(from) === driveOf(to)) return;
+  throw Object.assign(new Error('EXDEV: another drive'), { code: 'EXDEV', path: from });
+}
+
+async function folderBytes(folder: string): Promise<number> {
+  let sum = 0;
+  for (const entry of await fs.readdir(folder, { withFileTypes: true, recursive: true })) {
+    if (entry.isFile()) sum += (await fs.stat(join(entry.parentPath, entry.name))).size;
+  }
+  return sum;
+}
+
+async function flushFolder(nativeFile: string): Promise<void> {
+  // Windows has no handle for a folder; its journal orders the rename.
+  if (process.platform === 'win32') return;
+  const folder = await fs.open(join(nativeFile, '..'), 'r');
+  await folder.sync().finally(() => folder.close());
+}
+
+/** All file access of the main process: node's own calls, over Windows paths. */
+export const windowsFiles = {
+  /** "wx" creates and fails on an existing file. The handle reads and writes at positions, truncates, flushes. */
+  open: (path: string, flags: Flags): Promise<fs.FileHandle> =>
+    under(path, (native) => fs.open(native, flags)),
+  readFile: (path: string): Promise<Buffer> => under(path, (native) => fs.readFile(native)),
+  readText: (path: string): Promise<string> => under(path, (native) => fs.readFile(native, 'utf8')),
+  writeFile: (path: string, data: string | Uint8Array, options?: { flag?: Flags }): Promise<void> =>
+    under(path, (native) => fs.writeFile(native, data, options)),
+  readStream: (path: string, range?: { start?: number; end?: number }): ReadStream =>
+    createReadStream(toNative(path), range),
+
+  /** Whole or not at all, whenever the process or the machine ends. */
+  writeFileAtomic: (path: string, data: string | Uint8Array): Promise<void> =>
+    under(path, async (native) => {
+      const temporary = `${native}.${process.pid}.${Math.random().toString(36).slice(2, 8)}.tmp`;
+      try {
+        const file = await fs.open(temporary, 'wx');
+        try {
+          await file.writeFile(data);
+          await file.sync();
+        } finally {
+          await file.close();
+        }
+        await fs.rename(temporary, native);
+      } catch (error) {
+        await fs.rm(temporary, { force: true });
+        throw error;
+      }
+      await flushFolder(native);
+    }),
+
+  /** Makes the folders above it too. */
+  mkdir: async (path: string): Promise<void> => {
+    await under(path, (native) => fs.mkdir(native, { recursive: true }));
+  },
+  readdir: (path: string): Promise<string[]> => under(path, (native) => fs.readdir(native)),
+  readdirEntries: (path: string): Promise<Dirent[]> =>
+    under(path, (native) => fs.readdir(native, { withFileTypes: true })),
+  stat: (path: string): Promise<Stats> => under(path, (native) => fs.stat(native)),
+  lstat: (path: string): Promise<Stats> => under(path, (native) => fs.lstat(native)),
+  exists: (path: string): Promise<boolean> =>
+    under(path, (native) => fs.access(native)).then(
+      () => true,
+      () => false,
+    ),
+  existsSync: (path: string): boolean => {
+    try {
+      return existsSync(toNative(path));
+    } catch {
+      return false;
+    }
+  },
+  truncate: (path: string, length: number): Promise<void> =>
+    under(path, (native) => fs.truncate(native, length)),
+  rename: async (from: string, to: string): Promise<void> => {
+    sameDrive(from, to);
+    await under(from, (native) => fs.rename(native, toNative(to)));
+  },
+  /** Fails on an existing target. */
+  link: async (existing: string, path: string): Promise<void> => {
+    sameDrive(existing, path);
+    await under(existing, (native) => fs.link(native, toNative(path)));
+  },
+  /** Fails on an existing target. */
+  copyNew: (from: string, to: string): Promise<void> =>
+    under(from, (native) => fs.copyFile(native, toNative(to), constants.COPYFILE_EXCL)),
+  unlink: (path: string): Promise<void> => under(path, (native) => fs.unlink(native)),
+  /** A file or a whole folder; nothing there is fine. */
+  remove: (path: string): Promise<void> =>
+    under(path, (native) => fs.rm(native, { recursive: true, force: true })),
+  /** Through links and mapped letters, to where the file really lies. */
+  realpath: (path: string): Promise<string> =>
+    under(path, async (native) => toWindows(await fs.realpath(native))),
+  /** Of the drive that holds the path. */
+  volumeStats: (path: string): Promise<VolumeStats> =>
+    under(path, async (native) => {
+      const entry = process.platform === 'win32' ? null : driveEntry(driveOf(path));
+      if (entry?.totalBytes !== undefined) {
+        const used = await folderBytes(entry.folder);
+        return { totalBytes: entry.totalBytes, freeBytes: Math.max(0, entry.totalBytes - used) };
+      }
+      const stats = await fs.statfs(native);
+      return { totalBytes: stats.blocks * stats.bsize, freeBytes: stats.bavail * stats.bsize };
+    }),
+};
+
+export type WindowsFiles = typeof windowsFiles;

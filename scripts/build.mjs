@@ -1,0 +1,98 @@
+// Builds the client into dist/: main process, card host program, server simulator, bridge script, page.
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { root } from './setup.mjs';
+
+const dist = join(root, 'dist');
+const stamp = join(dist, '.built-from');
+
+/** Node programs: name in dist/main to source. A missing source is left out. */
+const PROGRAMS = {
+  index: 'src/main/index.ts',
+  'native-host': 'simulators/card/native-host.ts',
+  'crypto-worker': 'simulators/card/crypto-worker.ts',
+  'card-levers': 'simulators/card/levers.ts',
+  server: 'simulators/server/main.ts',
+};
+
+function fingerprint() {
+  const hash = createHash('sha256');
+  const add = (path) => {
+    const stats = statSync(path);
+    if (stats.isDirectory()) {
+      for (const name of readdirSync(path).sort()) if (name !== 'node_modules') add(join(path, name));
+    } else hash.update(`${path}\0${stats.size}\0${stats.mtimeMs}\n`);
+  };
+  for (const name of ['src', 'packages', 'simulators', 'package-lock.json', 'scripts/build.mjs'])
+    add(join(root, name));
+  hash.update(process.env.CVL_FACTORY_PIN ?? '');
+  return hash.digest('hex');
+}
+
+/** Gives whether anything had to be built. */
+export async function build({ force = false } = {}) {
+  const now = fingerprint();
+  if (!force && existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return false;
+  const { build: bundle } = await import('vite');
+  const { default: react } = await import('@vitejs/plugin-react');
+  rmSync(stamp, { force: true });
+  const common = { configFile: false, root, logLevel: 'warn', mode: 'production' };
+  const define = { 'process.env.CVL_FACTORY_PIN': JSON.stringify(process.env.CVL_FACTORY_PIN ?? '') };
+
+  const input = Object.fromEntries(
+    Object.entries(PROGRAMS).filter(([, source]) => existsSync(join(root, source))),
+  );
+  await bundle({
+    ...common,
+    define,
+    build: {
+      ssr: true,
+      outDir: join(dist, 'main'),
+      emptyOutDir: true,
+      target: 'node20',
+      minify: false,
+      sourcemap: true,
+      rollupOptions: { input, output: { entryFileNames: '[name].js', chunkFileNames: 'shared/[name].js' } },
+    },
+    ssr: { noExternal: [/^@corvel\//] },
+  });
+  if (existsSync(join(root, 'src/bridge/index.ts'))) {
+    await bundle({
+      ...common,
+      build: {
+        outDir: join(dist, 'bridge'),
+        emptyOutDir: true,
+        target: 'chrome120',
+        lib: {
+          entry: join(root, 'src/bridge/index.ts'),
+          formats: ['iife'],
+          name: 'bridge',
+          fileName: () => 'bridge.js',
+        },
+      },
+    });
+  }
+  await bundle({
+    ...common,
+    root: join(root, 'src/page'),
+    base: './',
+    define,
+    plugins: [react()],
+    build: {
+      outDir: join(dist, 'renderer'),
+      emptyOutDir: true,
+      target: 'chrome120',
+      assetsInlineLimit: 0,
+      chunkSizeWarningLimit: 4000,
+    },
+  });
+  mkdirSync(dist, { recursive: true });
+  writeFileSync(stamp, now);
+  return true;
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  await build({ force: process.argv.includes('--force') });
+}

@@ -1,0 +1,89 @@
+// Brings a fresh clone to the point where it can build: packages by the lock file, and a browser.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = fileURLToPath(new URL('..', import.meta.url));
+const onWindows = process.platform === 'win32';
+
+/** Runs a command to its end with its output shown; gives whether it succeeded. */
+export function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: onWindows, ...options });
+  return result.status === 0;
+}
+
+function ensurePackages() {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  const stamp = join(root, 'node_modules', '.installed-lock');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  console.log('Installing packages…');
+  if (!run('npm', ['ci', '--no-audit', '--no-fund'])) process.exit(1);
+  writeFileSync(stamp, lock);
+}
+
+/** Names and places of Chromium, Chrome and Edge; the desktop layer looks in the same ones. */
+export function findBrowser() {
+  if (process.env.CVL_BROWSER) return process.env.CVL_BROWSER;
+  const names = [
+    'chromium',
+    'chromium-browser',
+    'google-chrome',
+    'google-chrome-stable',
+    'chrome',
+    'microsoft-edge',
+    'msedge',
+  ];
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  const candidates = folders.flatMap((folder) =>
+    names.map((name) => join(folder, onWindows ? `${name}.exe` : name)),
+  );
+  if (onWindows) {
+    for (const base of [
+      process.env.ProgramFiles,
+      process.env['ProgramFiles(x86)'],
+      process.env.LOCALAPPDATA,
+    ]) {
+      if (!base) continue;
+      candidates.push(join(base, 'Chromium', 'Application', 'chrome.exe'));
+      candidates.push(join(base, 'Google', 'Chrome', 'Application', 'chrome.exe'));
+      candidates.push(join(base, 'Microsoft', 'Edge', 'Application', 'msedge.exe'));
+    }
+  }
+  return candidates.find((path) => {
+    try {
+      accessSync(path, constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+function ensureBrowser() {
+  if (findBrowser()) return;
+  if (process.getuid?.() === 0 && run('apt-get', ['--version'], { stdio: 'ignore' })) {
+    console.log('Installing Chromium…');
+    const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+    run('apt-get', ['update', '-qq'], quiet);
+    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium'], quiet);
+    if (findBrowser()) return;
+  }
+  console.error(
+    'The client needs Chromium, Chrome or Edge: install the package "chromium", or name a browser in CVL_BROWSER.',
+  );
+  process.exit(1);
+}
+
+export function setUp() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    console.error(`Node.js 20.19 or later is needed; this is ${process.versions.node}.`);
+    process.exit(1);
+  }
+  ensurePackages();
+  ensureBrowser();
+}
