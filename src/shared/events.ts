@@ -1,5 +1,7 @@
+import type { CardEvents } from './card';
+
 /** Every event the main process publishes: topic to payload. */
-export interface Events {
+export interface Events extends CardEvents {
   'host.window.state': { maximized: boolean };
 }
 

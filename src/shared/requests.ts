@@ -1,3 +1,5 @@
+import type { CardRequests } from './card';
+
 /**
  * Every request the page can send: method to parameters and result. Each family stands in the file of its area;
  * the bridge, the handlers and the screens all take their types from here.
@@ -11,7 +13,7 @@ export interface AppRequests {
   'app.getVersion': Request<undefined, string>;
 }
 
-export type Requests = AppRequests;
+export type Requests = AppRequests & CardRequests;
 export type RequestMethod = keyof Requests;
 export type RequestParams<M extends RequestMethod> = Requests[M]['params'];
 export type RequestResult<M extends RequestMethod> = Requests[M]['result'];
