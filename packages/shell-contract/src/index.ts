@@ -1,1 +1,6 @@
-export {};
+export * from './dispatch';
+export * from './envelope';
+export * from './routing';
+export * from './seq-deduper';
+export * from './topic';
+export * from './window-manager';

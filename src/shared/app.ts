@@ -1,0 +1,9 @@
+import type { Request } from './requests';
+import type { SiteLinkKey } from './site-links';
+
+export interface AppRequests {
+  'app.getVersion': Request<undefined, string>;
+  'app.ping': Request<undefined, 'pong'>;
+  'app.openSiteLink': Request<{ key: SiteLinkKey }, boolean>;
+  'app.exportSupportInfo': Request<unknown, unknown>;
+}
