@@ -1,1 +1,3 @@
-export {};
+export * from './event-bridge';
+export * from './native-host-spawner';
+export * from './window-factory';
