@@ -1,1 +1,3 @@
-export {};
+export * from './binding';
+export * from './errors';
+export * from './protocol';

@@ -1,0 +1,169 @@
+import { randomUUID } from 'node:crypto';
+import { NativeHostCrashError, NativeHostTimeoutError } from './errors';
+import type {
+  DriverFunction,
+  DriverValue,
+  NativeHostCall,
+  NativeHostReply,
+  QcrdCommand,
+  QcrdResult,
+} from './protocol';
+
+/** One running card host. */
+export interface NativeHostTransport {
+  /** Does nothing once the card host has ended. */
+  postRequest(call: NativeHostCall): void;
+  onMessage(listener: (message: NativeHostReply) => void): void;
+  onExit(listener: (exit: NativeHostExit) => void): void;
+  /** Settles when the card host has ended. */
+  kill(): Promise<void>;
+}
+
+export interface NativeHostExit {
+  code: number;
+  reason: 'exit' | 'crash';
+}
+
+/** Starts a card host. */
+export type SpawnNativeHost = () => NativeHostTransport;
+
+/** What the card adapter needs of the link to the card host. */
+export interface NativeHostBinding {
+  readonly bindingInstanceId: string;
+  /** Grows by one each time the card host ends. */
+  readonly generationId: number;
+  call<F extends DriverFunction>(
+    cmd: QcrdCommand<F>,
+    options: { timeoutMs: number; generation: number },
+  ): Promise<QcrdResult<DriverValue<F>>>;
+  dispose(): Promise<void>;
+}
+
+interface PendingCall {
+  fn: DriverFunction;
+  timer: NodeJS.Timeout;
+  resolve: (result: QcrdResult<never>) => void;
+  reject: (error: Error) => void;
+}
+
+/** A card host that ends this soon after its start is taken for one that cannot run. */
+const SHORT_LIFE_MS = 1500;
+/** So many short lives in a row are still followed by a start at once. */
+const FREE_RESTARTS = 2;
+const FIRST_PAUSE_MS = 500;
+const LONGEST_PAUSE_MS = 30_000;
+
+/**
+ * The link to the card host: numbers calls, pairs replies with them, ends those that take too long, and starts
+ * the next card host when one has ended. Calls may overlap.
+ */
+export class NativeHostBindingProxy implements NativeHostBinding {
+  readonly bindingInstanceId = randomUUID();
+  private generation = 0;
+  private sequence = 0;
+  private readonly pending = new Map<string, PendingCall>();
+  /** Null between the end of a card host and the start of the next. */
+  private transport: NativeHostTransport | null = null;
+  private lastEnd = 'not started';
+  private startedAt = 0;
+  private shortLives = 0;
+  private restart: NodeJS.Timeout | undefined;
+  private disposed = false;
+
+  constructor(private readonly spawn: SpawnNativeHost) {
+    this.start();
+  }
+
+  get generationId(): number {
+    return this.generation;
+  }
+
+  async call<F extends DriverFunction>(
+    cmd: QcrdCommand<F>,
+    { timeoutMs, generation }: { timeoutMs: number; generation: number },
+  ): Promise<QcrdResult<DriverValue<F>>> {
+    const fn: DriverFunction = cmd.fn;
+    if (this.disposed) throw new Error('native binding disposed (terminal)');
+    if (generation !== this.generation) {
+      const fence = `generation fence: call gen=${generation} != current ${this.generation}`;
+      throw new NativeHostCrashError(fn, fence);
+    }
+    const transport = this.transport;
+    if (transport === null) throw new NativeHostCrashError(fn, this.lastEnd);
+
+    this.sequence += 1;
+    const id = `${this.bindingInstanceId}#${generation}#${this.sequence}`;
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        this.pending.delete(id);
+        reject(new NativeHostTimeoutError(fn, timeoutMs));
+      }, timeoutMs);
+      this.pending.set(id, { fn, timer, resolve, reject });
+      transport.postRequest({ kind: 'call', id, generation, timeoutMs, cmd: cmd as QcrdCommand });
+    });
+  }
+
+  /** Ends the card host for good; calls outstanding fail as at any other end. */
+  async dispose(): Promise<void> {
+    this.disposed = true;
+    clearTimeout(this.restart);
+    await this.transport?.kill();
+  }
+
+  private start(): void {
+    this.startedAt = Date.now();
+    const transport = this.spawn();
+    this.transport = transport;
+    transport.onMessage((reply) => this.onReply(reply));
+    transport.onExit(({ code, reason }) => this.onEnd(`native-host exit code=${code} (${reason})`));
+  }
+
+  private onReply(reply: NativeHostReply): void {
+    if (reply.kind === 'disposed') return;
+    // A reply that comes too late, or under another generation, answers nothing.
+    const call = this.pending.get(reply.id);
+    if (call === undefined || reply.generation !== this.generation) return;
+    this.pending.delete(reply.id);
+    clearTimeout(call.timer);
+    if (reply.kind === 'callOk') {
+      call.resolve(reply.result as QcrdResult<never>);
+    } else if (reply.error.isNativeCrash) {
+      call.reject(new NativeHostCrashError(reply.error.fn ?? 'unknown', reply.error.message));
+    } else {
+      call.reject(Object.assign(new Error(reply.error.message), { name: reply.error.name }));
+    }
+  }
+
+  private onEnd(how: string): void {
+    this.transport = null;
+    this.lastEnd = how;
+    this.generation += 1;
+    const outstanding = [...this.pending.values()];
+    this.pending.clear();
+    for (const call of outstanding) {
+      clearTimeout(call.timer);
+      call.reject(new NativeHostCrashError(call.fn, how));
+    }
+    if (!this.disposed) this.startAgain();
+  }
+
+  /** At once, unless card hosts keep ending as soon as they start: then after longer and longer pauses. */
+  private startAgain(): void {
+    this.shortLives = Date.now() - this.startedAt < SHORT_LIFE_MS ? this.shortLives + 1 : 0;
+    const pauses = this.shortLives - FREE_RESTARTS;
+    if (pauses <= 0) {
+      this.tryStart();
+    } else {
+      const pause = Math.min(LONGEST_PAUSE_MS, FIRST_PAUSE_MS * 2 ** (pauses - 1));
+      this.restart = setTimeout(() => this.tryStart(), pause);
+    }
+  }
+
+  private tryStart(): void {
+    try {
+      this.start();
+    } catch (error) {
+      this.onEnd(`native-host start failed: ${error}`);
+    }
+  }
+}
