@@ -1,1 +1,3 @@
-export {};
+export * from './admission';
+export * from './continuation';
+export * from './severity';
