@@ -1,0 +1,88 @@
+/**
+ * The composition root: an inventory of the main process's hosts, services and clients in the order in which
+ * they are created. It creates and connects. What decides or handles something lives in its area's folder; an
+ * area whose wiring takes more than a few lines has a wiring function there, which takes the context.
+ */
+import { createDesktop } from '@corvel/desktop/chromium';
+import { dispatchRequest, type HandlerTable, IPC } from '@corvel/shell-contract';
+import { EventBridge } from '@corvel/shell-host';
+import { windowsFiles } from '@corvel/windows-files';
+import type { Events } from '#shared/events';
+import type { ClientContext } from './context';
+import { applicationName, readEnvironment } from './environment';
+import { appHandlers } from './handlers/app';
+import { windowHandlers } from './handlers/window';
+import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
+import { GRACEFUL_QUIT, onSecondStart } from './lifecycle/second-start';
+import { CLIENT_METHOD_ROUTES } from './method-routes';
+import { createPickers } from './pickers';
+import { applyReleaseConfig } from './release-config';
+import { createWindowManager } from './windows';
+
+const desktop = createDesktop();
+const { app, windows, channels } = desktop;
+
+await applyReleaseConfig(app, windowsFiles, process.env);
+app.setName(applicationName(app, process.env));
+const isOnlyInstance = await app.requestSingleInstanceLock();
+if (isOnlyInstance && !app.commandLine.includes(GRACEFUL_QUIT)) compose();
+else app.quit();
+
+function compose(): void {
+  const env = readEnvironment(process.env, app);
+
+  // Events
+  const toPages = (event: unknown) => channels.broadcast(IPC.event, event);
+  const events = new EventBridge<Events>(toPages, `client-bus-${Date.now().toString(36)}`);
+  const context: ClientContext = {
+    desktop,
+    files: windowsFiles,
+    events,
+    env,
+    pickers: createPickers(desktop),
+  };
+
+  // Windows
+  const windowManager = createWindowManager(context);
+
+  // The encrypted space
+  console.log(`[workspace] installDir=${env.installDir}`);
+  const space: MountedSpace = { drive: () => null, close: async () => undefined };
+
+  // Quitting
+  const quitGuard = new QuitGuard({
+    dialogs: desktop.dialogs,
+    space,
+    pendingJobs: () => 0,
+    suspendJobs: async () => undefined,
+    quit: () => app.quit(),
+  });
+
+  // Requests
+  const handlers: HandlerTable = {
+    ...appHandlers({ version: app.version, shell: desktop.shell }),
+    ...windowHandlers(windows),
+  };
+  channels.handle(IPC.invoke, (request, senderPageId) =>
+    dispatchRequest(request, { caller: 'renderer', senderPageId }, CLIENT_METHOD_ROUTES, handlers),
+  );
+
+  // Life cycle
+  app.onSecondInstance((commandLine) =>
+    onSecondStart(commandLine, { guard: quitGuard, quit: () => app.quit(), windows: windowManager }),
+  );
+  app.whenReady().then(start);
+  app.onBeforeQuit((event) => quitGuard.onBeforeQuit(event));
+  app.onAllWindowsClosed(() => app.quit());
+
+  /** What needs the desktop to be ready: child processes, services that work by themselves, the window. */
+  function start(): void {
+    app.removeMenu();
+
+    console.log(`[client] ${app.name} · ${app.userDataDir}`);
+    console.log(`[client] ${env.devServerUrl ?? 'page from the program files'} · ${events.busId}`);
+
+    const main = windowManager.open('workspace');
+    main.setCloseGuard(() => quitGuard.allowsClose(() => main.close()));
+  }
+}

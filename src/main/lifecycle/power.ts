@@ -1,0 +1,37 @@
+import type { DesktopPower } from '@corvel/desktop';
+import type { MountedSpace } from './quit-guard';
+
+export interface PowerDeps {
+  power: DesktopPower;
+  space: MountedSpace;
+  spaceHost: {
+    /** Drops the PIN verification, so that it is asked for after waking. */
+    onSuspend(): void;
+    refresh(): void;
+  };
+  /** Reads card presence again. */
+  resyncCard: () => void;
+}
+
+/** Closes the encrypted space when the computer goes to sleep, and what is left of it after waking. */
+export function watchPower({ power, space, spaceHost, resyncCard }: PowerDeps): void {
+  /** Not awaited: sleep doesn't wait. The status derived meanwhile still sees the drive, so look again after. */
+  const closeSpace = () => {
+    space
+      .close()
+      .catch(() => undefined)
+      .then(() => spaceHost.refresh());
+  };
+  power.onSuspend(() => {
+    const drive = space.drive();
+    console.log(`[power] going to sleep · ${drive === null ? 'no space open' : `space open on ${drive}:`}`);
+    if (drive !== null) closeSpace();
+    spaceHost.onSuspend();
+  });
+  power.onResume(() => {
+    console.log('[power] awake again');
+    // Also with nothing recorded as mounted: a drive may have outlived its closing.
+    closeSpace();
+    resyncCard();
+  });
+}

@@ -1,0 +1,116 @@
+import type { Cancellable, DesktopDialogs } from '@corvel/desktop';
+import { lookup } from '@corvel/i18n';
+
+/** The encrypted space as a drive of this computer. */
+export interface MountedSpace {
+  /** Letter of its drive; null while it is closed, and always without a real card. */
+  drive(): string | null;
+  /** Closes it as when the card is taken out. */
+  close(): Promise<void>;
+}
+
+export interface QuitGuardDeps {
+  dialogs: Pick<DesktopDialogs, 'message'>;
+  space: MountedSpace;
+  /** Jobs that are queued or active. */
+  pendingJobs: () => number;
+  /** Brings the running jobs to a point from which they can go on later; takes a few seconds at most. */
+  suspendJobs: () => Promise<void>;
+  /** Asks the desktop to quit, which raises "before quit" again. */
+  quit: () => void;
+}
+
+const QUIT_BUTTON = 1;
+
+/**
+ * Keeps the user from quitting by accident, and the client from ending before its jobs are suspended and the
+ * space is closed. The question does not block: what asked is refused at once, and asked again after a yes.
+ */
+export class QuitGuard {
+  private confirmed = false;
+  private teardown: 'none' | 'running' | 'done' = 'none';
+  /** What to do after a yes, while the question is shown. */
+  private afterYes: Set<() => void> | null = null;
+
+  constructor(private readonly deps: QuitGuardDeps) {}
+
+  /** From now on nothing asks any more. */
+  confirm(): void {
+    this.confirmed = true;
+  }
+
+  /** Whether a window may close now; `close` closes it again once the user has agreed. */
+  allowsClose(close: () => void): boolean {
+    if (this.confirmed || !this.needsConfirm()) return true;
+    this.ask(close);
+    return false;
+  }
+
+  onBeforeQuit(event: Cancellable): void {
+    if (this.teardown === 'done') return;
+    if (this.teardown === 'running') {
+      // Ending now would leave the drive open and the jobs' progress unsaved.
+      event.cancel();
+      return;
+    }
+    if (!this.needsConfirm()) return;
+    event.cancel();
+    if (this.confirmed) void this.tearDown();
+    else this.ask(this.deps.quit);
+  }
+
+  private needsConfirm(): boolean {
+    return this.deps.space.drive() !== null || this.deps.pendingJobs() > 0;
+  }
+
+  private ask(proceed: () => void): void {
+    if (this.afterYes) {
+      this.afterYes.add(proceed);
+      return;
+    }
+    const afterYes = new Set([proceed]);
+    this.afterYes = afterYes;
+    this.showQuestion()
+      .then((yes) => {
+        this.afterYes = null;
+        if (!yes) return;
+        this.confirm();
+        for (const step of afterYes) step();
+      })
+      .catch((error: unknown) => {
+        this.afterYes = null;
+        console.error('[client] the question before quitting could not be shown', error);
+      });
+  }
+
+  private async showQuestion(): Promise<boolean> {
+    const count = this.deps.pendingJobs();
+    const mounted = this.deps.space.drive() !== null;
+    const detail = [
+      ...(count > 0 ? [lookup('quitguard.tasks.detail', { count })] : []),
+      ...(mounted ? [lookup('quitguard.detail')] : []),
+    ];
+    const answer = await this.deps.dialogs.message({
+      kind: 'warning',
+      title: mounted ? lookup('quitguard.title') : lookup('quitguard.tasks.title'),
+      message: lookup('quitguard.quit.message'),
+      detail: detail.join('\n\n'),
+      buttons: [lookup('quitguard.cancel'), lookup('quitguard.quit.confirm')],
+      defaultButton: 0,
+      cancelButton: 0,
+    });
+    return answer === QUIT_BUTTON;
+  }
+
+  private async tearDown(): Promise<void> {
+    this.teardown = 'running';
+    await this.deps.suspendJobs().catch(() => undefined);
+    if (this.deps.space.drive() !== null) {
+      await this.deps.space.close().catch((error: unknown) => {
+        console.error('[workspace] 退出前卸载失败', error);
+      });
+    }
+    this.teardown = 'done';
+    this.deps.quit();
+  }
+}
