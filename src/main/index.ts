@@ -8,14 +8,26 @@ import { dispatchRequest, type HandlerTable, IPC } from '@corvel/shell-contract'
 import { EventBridge } from '@corvel/shell-host';
 import { windowsFiles } from '@corvel/windows-files';
 import type { Events } from '#shared/events';
+import { assertModuleGovernancePartition } from '#shared/modules';
+import type { AccountPort } from './account/account-port';
+import { MockAccountHost } from './account/mock-account-host';
+import { DevSignalSource } from './card/dev-signal-source';
 import type { ClientContext } from './context';
 import { applicationName, readEnvironment } from './environment';
+import { accountHandlers } from './handlers/account';
 import { appHandlers } from './handlers/app';
+import { cardHandlers } from './handlers/card';
+import { devHandlers } from './handlers/dev';
+import { INITIAL_STATES } from './handlers/initial-states';
+import { navigationHandlers } from './handlers/navigation';
 import { windowHandlers } from './handlers/window';
 import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
 import { GRACEFUL_QUIT, onSecondStart } from './lifecycle/second-start';
 import { CLIENT_METHOD_ROUTES } from './method-routes';
+import { OverlayCoordination } from './overlay/overlay-coordination';
 import { createPickers } from './pickers';
+import { NavigationAuthority } from './policy/navigation-authority';
+import { assertPoliciesComplete } from './policy/policies';
 import { applyReleaseConfig } from './release-config';
 import { createWindowManager } from './windows';
 
@@ -42,12 +54,37 @@ function compose(): void {
     pickers: createPickers(desktop),
   };
 
+  assertModuleGovernancePartition();
+  assertPoliciesComplete();
+
   // Windows
   const windowManager = createWindowManager(context);
+
+  // The card
+  const signals = new DevSignalSource(events, toPages);
+
+  // What the page may show
+  const overlays = new OverlayCoordination({
+    publish: (topic, payload, options) => events.publish(topic, payload, options),
+    runtimeId: events.busId,
+    authorityEpoch: 1,
+    channelGeneration: 1,
+  });
+  const navigation = new NavigationAuthority({
+    publish: (topic, payload, options) => events.publish(topic, payload, options),
+    inputs: () => ({
+      presence: signals.presenceView(),
+      preflight: signals.preflightSnapshot(),
+      session: signals.sessionView(),
+    }),
+  });
 
   // The encrypted space
   console.log(`[workspace] installDir=${env.installDir}`);
   const space: MountedSpace = { drive: () => null, close: async () => undefined };
+
+  // The account
+  const account: AccountPort = new MockAccountHost();
 
   // Quitting
   const quitGuard = new QuitGuard({
@@ -60,8 +97,13 @@ function compose(): void {
 
   // Requests
   const handlers: HandlerTable = {
+    ...INITIAL_STATES,
     ...appHandlers({ version: app.version, shell: desktop.shell }),
     ...windowHandlers(windows),
+    ...accountHandlers(() => account),
+    ...cardHandlers({ signals, realStats: () => null }),
+    ...navigationHandlers({ navigation, overlays }),
+    ...devHandlers({ signals, overlays, navigation, refreshSpace: () => undefined }),
   };
   channels.handle(IPC.invoke, (request, senderPageId) =>
     dispatchRequest(request, { caller: 'renderer', senderPageId }, CLIENT_METHOD_ROUTES, handlers),

@@ -1,0 +1,25 @@
+import type { AccountActionResult, AccountStateView } from '#shared/account';
+
+/** What server clients need of the signed-in session. */
+export interface CardFlowSession {
+  authToken: string;
+  accountDeviceId: string;
+  userId: string;
+}
+
+/** The account as the rest of the main process sees it. Parameters come from the page, unchecked. */
+export interface AccountPort {
+  state(): AccountStateView;
+  validate(): Promise<AccountStateView>;
+  sessionForCardFlows(): CardFlowSession | null;
+  /** Proof that the user typed the account's password just now. */
+  requestPasswordReauth(password: string, context: string): Promise<string>;
+  login(params: unknown): Promise<AccountActionResult>;
+  logout(): Promise<AccountActionResult>;
+  sendRegisterSms(params: unknown): Promise<AccountActionResult<{ cooldownSeconds: number }>>;
+  verifyRegisterSms(params: unknown): Promise<AccountActionResult<{ expiresInSeconds: number }>>;
+  register(params: unknown): Promise<AccountActionResult>;
+  sendRecoverSms(params: unknown): Promise<AccountActionResult<{ cooldownSeconds: number }>>;
+  verifyRecoverSms(params: unknown): Promise<AccountActionResult<{ expiresInSeconds: number }>>;
+  resetPassword(params: unknown): Promise<AccountActionResult>;
+}
