@@ -3,8 +3,8 @@
  * they are created. It creates and connects. What decides or handles something lives in its area's folder; an
  * area whose wiring takes more than a few lines has a wiring function there, which takes the context.
  */
-import { createDesktop } from '@corvel/desktop/chromium';
-import { dispatchRequest, type HandlerTable, IPC } from '@corvel/shell-contract';
+import { createChromiumDesktop } from '@corvel/desktop/chromium';
+import { type HandlerTable, IPC } from '@corvel/shell-contract';
 import { EventBridge } from '@corvel/shell-host';
 import { windowsFiles } from '@corvel/windows-files';
 import type { Events } from '#shared/events';
@@ -23,15 +23,15 @@ import { navigationHandlers } from './handlers/navigation';
 import { windowHandlers } from './handlers/window';
 import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
 import { GRACEFUL_QUIT, onSecondStart } from './lifecycle/second-start';
-import { CLIENT_METHOD_ROUTES } from './method-routes';
 import { OverlayCoordination } from './overlay/overlay-coordination';
 import { createPickers } from './pickers';
 import { NavigationAuthority } from './policy/navigation-authority';
 import { assertPoliciesComplete } from './policy/policies';
 import { applyReleaseConfig } from './release-config';
+import { serveRequests } from './serve-requests';
 import { createWindowManager } from './windows';
 
-const desktop = createDesktop();
+const desktop = createChromiumDesktop({ mainScriptDir: import.meta.dirname });
 const { app, windows, channels } = desktop;
 
 await applyReleaseConfig(app, windowsFiles, process.env);
@@ -105,15 +105,13 @@ function compose(): void {
     ...navigationHandlers({ navigation, overlays }),
     ...devHandlers({ signals, overlays, navigation, refreshSpace: () => undefined }),
   };
-  channels.handle(IPC.invoke, (request, senderPageId) =>
-    dispatchRequest(request, { caller: 'renderer', senderPageId }, CLIENT_METHOD_ROUTES, handlers),
-  );
+  serveRequests(channels, handlers);
 
   // Life cycle
   app.onSecondInstance((commandLine) =>
     onSecondStart(commandLine, { guard: quitGuard, quit: () => app.quit(), windows: windowManager }),
   );
-  app.whenReady().then(start);
+  void app.whenReady(start);
   app.onBeforeQuit((event) => quitGuard.onBeforeQuit(event));
   app.onAllWindowsClosed(() => app.quit());
 
