@@ -1,0 +1,36 @@
+import interExtended from '@fontsource-variable/inter/files/inter-latin-ext-wght-normal.woff2?url';
+import inter from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?url';
+import interRanges from '@fontsource-variable/inter/unicode.json';
+import miSansCss from 'misans/lib/Normal/MiSans-Regular.min.css?raw';
+
+/**
+ * Latin letters and figures come from Inter, Chinese from MiSans, whose package cuts each weight into a hundred files
+ * that load as their characters appear. Its own style sheets give the weights by MiSans' scale, on which 400 would be
+ * drawn nearly bold, so each weight is declared here by the one of Inter that it matches to the eye.
+ */
+const MISANS_WEIGHTS = { Regular: '400', Demibold: '500', Semibold: '600 900' };
+
+const misansFiles = import.meta.glob<string>(
+  '../../../../node_modules/misans/lib/Normal/MiSans-{Regular,Demibold,Semibold}.*.woff2',
+  { eager: true, query: '?url', import: 'default' },
+);
+
+/** The files lie beside the page: better to wait a moment for a character than to see it change its shape. */
+function add(family: string, url: string, weight: string, unicodeRange: string): void {
+  document.fonts.add(new FontFace(family, `url("${url}")`, { weight, unicodeRange, display: 'block' }));
+}
+
+add('Inter', inter, '100 900', interRanges.latin);
+add('Inter', interExtended, '100 900', interRanges['latin-ext']);
+
+const chunkRanges = new Map(
+  [...miSansCss.matchAll(/MiSans-Regular\.([\w-]+)\.woff2[^}]*unicode-range:([^;}]+)/g)].map((match) => [
+    match[1],
+    match[2],
+  ]),
+);
+for (const [path, url] of Object.entries(misansFiles)) {
+  const [, name, chunk] = /MiSans-(\w+)\.([\w-]+)\.woff2$/.exec(path) ?? [];
+  const range = chunkRanges.get(chunk);
+  if (range) add('MiSans', url, MISANS_WEIGHTS[name as keyof typeof MISANS_WEIGHTS], range);
+}
