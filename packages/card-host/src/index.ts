@@ -1,1 +1,12 @@
-export {};
+export * from './detect-port';
+export * from './gm-card-port';
+export * from './poll-governor';
+export * from './ports/card-access';
+export * from './ports/f41-port';
+export * from './ports/f42-port';
+export * from './ports/f44-mac-port';
+export * from './ports/f45-port';
+export * from './presence-debug';
+export * from './presence-host';
+export * from './session-gate';
+export * from './supervisor';

@@ -1,0 +1,239 @@
+import {
+  type DriverFunction,
+  type DriverValue,
+  type NativeHostBinding,
+  NativeHostTimeoutError,
+  type QcrdCommand,
+  type QcrdResult,
+} from '@corvel/native-card';
+import { type CardStatusProjection, projectCardStatus } from '@corvel/shell-contract/card-status';
+import { CardAdapterError, lostAnswer, mapQcrdFailure, type OperationKind } from './errors';
+
+export const DEFAULT_TIMEOUT_MS = 30_000;
+export const DEFAULT_PRESENCE_POLL_MS = 1000;
+
+export interface CardAdapterOptions {
+  /** Makes the link to the card host, which starts the card host too. */
+  bindingFactory: () => NativeHostBinding;
+  defaultTimeoutMs?: number;
+  /** How often the adapter looks for the card on its own; 0 where somebody else watches it. */
+  presencePollMs?: number;
+  eventSink?: { emit(event: CardAdapterEvent): void };
+  /** Asked before each sensitive operation, with its name; a failure stops the operation. */
+  beforeSensitiveOperation?: (operation: string) => Promise<void>;
+}
+
+export type CardAdapterEvent =
+  | { type: 'card:presence-changed'; presenceEpoch: number; present: boolean }
+  | { type: 'volume:dismounted'; kind: 'card'; driveLetter: string };
+
+/** At the last look exactly one card was inserted: this one. */
+export interface PresenceIdentity {
+  presenceIdentityId: number;
+  sn: string;
+  /** Counts every change of what is inserted. */
+  presenceEpoch: number;
+}
+
+/** The PIN was verified for the card of that serial, during that insertion. */
+export interface LoginSession {
+  sn: string;
+  presenceEpoch: number;
+  loginEpoch: number;
+}
+
+export interface CardInfo {
+  sn: string;
+  status: CardStatusProjection;
+  rawCardStatusByte: number;
+}
+
+export type ChallengeKind = 'unlock' | 'resetPin' | 'factoryReset';
+
+/** A challenge of the card, good for one answer. Only the very object that was given out counts. */
+export interface ChallengeHandle {
+  readonly kind: ChallengeKind;
+  readonly rb: Uint8Array;
+  readonly sn: string;
+  readonly presenceEpoch: number;
+}
+
+interface ChallengeRecord {
+  used: boolean;
+  presenceIdentityId: number;
+}
+
+/** What all card operations share: the call path, which card is meant, and whether its PIN was verified. */
+export class AdapterCore {
+  private readonly binding: NativeHostBinding;
+  private readonly defaultTimeoutMs: number;
+  private identity: PresenceIdentity | null = null;
+  private login: LoginSession | null = null;
+  private presenceEpoch = 0;
+  private identityCount = 0;
+  private loginEpoch = 0;
+  private readonly challenges = new WeakMap<ChallengeHandle, ChallengeRecord>();
+  private pollTimer: NodeJS.Timeout | undefined;
+  private ended = false;
+
+  constructor(private readonly options: CardAdapterOptions) {
+    this.binding = options.bindingFactory();
+    this.defaultTimeoutMs = options.defaultTimeoutMs ?? DEFAULT_TIMEOUT_MS;
+    const pollMs = options.presencePollMs ?? DEFAULT_PRESENCE_POLL_MS;
+    if (pollMs > 0) {
+      this.pollTimer = setInterval(() => this.refreshPresence().catch(() => undefined), pollMs);
+      this.pollTimer.unref();
+    }
+  }
+
+  get destroyed(): boolean {
+    return this.ended;
+  }
+
+  /** Gives the driver's answer, a failure status too; fails only when there is no answer. */
+  async callForResult<F extends DriverFunction>(
+    cmd: QcrdCommand<F>,
+    kind: OperationKind,
+    timeoutMs = this.defaultTimeoutMs,
+  ): Promise<QcrdResult<DriverValue<F>>> {
+    if (this.ended) throw new CardAdapterError('ADAPTER_DESTROYED', 'card adapter destroyed');
+    try {
+      return await this.binding.call(cmd, { timeoutMs, generation: this.binding.generationId });
+    } catch (error) {
+      if (error instanceof NativeHostTimeoutError) {
+        const message = `${cmd.fn} timed out after ${timeoutMs}ms`;
+        throw new CardAdapterError('ADAPTER_TIMEOUT', message, lostAnswer(kind));
+      }
+      const message = (error instanceof Error && error.message) || `native crash in ${cmd.fn}`;
+      throw new CardAdapterError('ADAPTER_NATIVE_CRASH', message, lostAnswer(kind));
+    }
+  }
+
+  /** Gives the value of a successful call; a failure status fails. */
+  async rawCall<F extends DriverFunction>(cmd: QcrdCommand<F>, kind: OperationKind): Promise<DriverValue<F>> {
+    const result = await this.callForResult(cmd, kind);
+    if (!result.ok) throw mapQcrdFailure(result.qcrdCode, result.nativeMessage, kind);
+    return result.value;
+  }
+
+  async runSensitiveGate(operation: string): Promise<void> {
+    await this.options.beforeSensitiveOperation?.(operation);
+  }
+
+  async queryCardInfo(): Promise<CardInfo> {
+    const { sSN, nSNLen, cardStatus } = await this.rawCall({ fn: 'QCRDQueryCardInfo' }, 'read');
+    return {
+      sn: canonicalSn(sSN, nSNLen),
+      status: projectCardStatus(cardStatus),
+      rawCardStatusByte: cardStatus,
+    };
+  }
+
+  /** Looks which card is inserted; null unless it is exactly one. Another card ends the login. */
+  async refreshPresence(): Promise<PresenceIdentity | null> {
+    const { cnt } = await this.rawCall({ fn: 'QCRDGetCardCnt' }, 'read');
+    if (cnt !== 1) {
+      this.forgetCard();
+      return null;
+    }
+    const { sn } = await this.queryCardInfo();
+    if (this.identity?.sn !== sn) {
+      this.presenceEpoch += 1;
+      this.identityCount += 1;
+      this.identity = { presenceIdentityId: this.identityCount, sn, presenceEpoch: this.presenceEpoch };
+      this.login = null;
+      this.emit({ type: 'card:presence-changed', presenceEpoch: this.presenceEpoch, present: true });
+    }
+    return this.identity;
+  }
+
+  private forgetCard(): void {
+    if (this.identity === null) return;
+    this.presenceEpoch += 1;
+    this.identity = null;
+    this.login = null;
+    this.emit({ type: 'card:presence-changed', presenceEpoch: this.presenceEpoch, present: false });
+  }
+
+  /** For challenges, which need no PIN: exactly one card must be inserted. */
+  async ensurePresenceFence(): Promise<PresenceIdentity> {
+    const identity = await this.refreshPresence();
+    if (identity === null) {
+      throw new CardAdapterError('ADAPTER_CARD_CHANGED', 'no unique present card for challenge operation');
+    }
+    return identity;
+  }
+
+  /** For operations that need the PIN verified for the card that is inserted now. */
+  async ensureLoginFence(): Promise<LoginSession> {
+    if ((await this.refreshPresence()) === null) {
+      throw new CardAdapterError('ADAPTER_CARD_CHANGED', 'card removed/changed before operation');
+    }
+    const session = this.getActiveSessionSnapshot();
+    if (session === null) {
+      throw new CardAdapterError('CARD_NOT_LOGIN', 'login session invalid; re-verify pin required');
+    }
+    return session;
+  }
+
+  establishLoginSession(identity: PresenceIdentity): void {
+    this.loginEpoch += 1;
+    this.login = { sn: identity.sn, presenceEpoch: identity.presenceEpoch, loginEpoch: this.loginEpoch };
+  }
+
+  clearLoginSession(): void {
+    this.login = null;
+  }
+
+  getActiveSessionSnapshot(): LoginSession | null {
+    const valid = this.login !== null && this.login.presenceEpoch === this.identity?.presenceEpoch;
+    return valid ? this.login : null;
+  }
+
+  registerChallenge(handle: ChallengeHandle, identity: PresenceIdentity): void {
+    this.challenges.set(handle, { used: false, presenceIdentityId: identity.presenceIdentityId });
+  }
+
+  /** Tests and marks in one step, so that of two uses at once exactly one reaches the card. */
+  consumeChallenge(handle: ChallengeHandle, kind: ChallengeKind, identity: PresenceIdentity): void {
+    const record = this.challenges.get(handle);
+    if (record === undefined) {
+      throw new CardAdapterError('INVALID_PARAM', 'challenge handle not issued by this adapter');
+    }
+    if (handle.kind !== kind) {
+      throw new CardAdapterError('INVALID_PARAM', `challenge handle kind mismatch (expected ${kind})`);
+    }
+    if (record.presenceIdentityId !== identity.presenceIdentityId) {
+      throw new CardAdapterError('ADAPTER_CARD_CHANGED', 'challenge handle presence identity changed');
+    }
+    if (record.used) throw new CardAdapterError('INVALID_PARAM', 'challenge handle already consumed');
+    record.used = true;
+  }
+
+  /** For good: every later operation fails. */
+  async destroy(): Promise<void> {
+    if (this.ended) return;
+    this.ended = true;
+    clearInterval(this.pollTimer);
+    this.identity = null;
+    this.login = null;
+    await this.binding.dispose().catch(() => undefined);
+  }
+
+  /** A sink that fails never changes an operation's result. */
+  emit(event: CardAdapterEvent): void {
+    try {
+      this.options.eventSink?.emit(event);
+    } catch {
+      // Its own affair.
+    }
+  }
+}
+
+/** The serial ends at its first zero byte, at the latest after the length given beside it. */
+export function canonicalSn(bytes: Uint8Array, length: unknown): string {
+  const given = typeof length === 'number' && Number.isFinite(length) ? length : 0;
+  const within = bytes.subarray(0, Math.min(bytes.length, Math.max(0, given)));
+  const end = within.indexOf(0);
+  return new TextDecoder('ascii').decode(end < 0 ? within : within.subarray(0, end));
+}

@@ -1,0 +1,70 @@
+import { checkPin } from './checks';
+import type { AdapterCore } from './core';
+import { CardAdapterError, mapQcrdFailure } from './errors';
+
+/** The driver's notification comes at the latest when the wait is over; the answer may take a little longer. */
+const WAIT_MARGIN_MS = 5000;
+
+/** Two failure statuses of a PIN check that say that the card is logged in. */
+const HAS_LOGIN = 14;
+const HAS_LOGIN_BUT_NOT_BIND = 15;
+
+export type CardSession = ReturnType<typeof createSession>;
+
+/** Which card is there, in what state, and whether its PIN was verified. */
+export function createSession(core: AdapterCore) {
+  return {
+    async getCardCount(): Promise<number> {
+      return (await core.rawCall({ fn: 'QCRDGetCardCnt' }, 'read')).cnt;
+    },
+
+    /** Quicker than a count, but some driver versions lack it. */
+    async checkCardPresent(): Promise<boolean> {
+      return (await core.rawCall({ fn: 'QCRDCheckCardPresent' }, 'read')).present;
+    },
+
+    queryCardInfo: () => core.queryCardInfo(),
+
+    /** Null unless exactly one card is inserted. */
+    getPresenceIdentity: () => core.refreshPresence(),
+
+    /** The login known here, without a call to the card. */
+    getActiveSession: () => core.getActiveSessionSnapshot(),
+
+    /** A wrong PIN uses up a try and fails; the tries left stand in the failure's details. */
+    async verifyPin(pin: string): Promise<{ ok: true; boundToCurrentPc: boolean }> {
+      checkPin(pin);
+      await core.runSensitiveGate('verifyPin');
+      const identity = await core.refreshPresence();
+      if (identity === null) {
+        throw new CardAdapterError('ADAPTER_CARD_CHANGED', 'no unique present card to verify pin');
+      }
+      const result = await core.callForResult({ fn: 'QCRDVerifyPinCode', pin }, 'cardMutating');
+      if (!result.ok && result.qcrdCode !== HAS_LOGIN && result.qcrdCode !== HAS_LOGIN_BUT_NOT_BIND) {
+        const { qcrdCode, nativeMessage, out } = result;
+        throw mapQcrdFailure(qcrdCode, nativeMessage, 'cardMutating', out?.leftRetryCnt);
+      }
+      core.establishLoginSession(identity);
+      return { ok: true, boundToCurrentPc: result.ok || result.qcrdCode === HAS_LOGIN };
+    },
+
+    /** Ends the PIN login; a failure leaves it as it was. */
+    async logout(): Promise<void> {
+      await core.rawCall({ fn: 'QCRDCardLoginOut' }, 'cardMutating');
+      core.clearLoginSession();
+    },
+
+    async queryDecryptSessionState(): Promise<boolean> {
+      return (await core.rawCall({ fn: 'QCRDQuerySessionState' }, 'read')).hasActiveDecryptSession;
+    },
+
+    /** Waits for a card to come or go. With 0 it only registers for the driver's notification. */
+    async waitCardChange(timeoutMs: number): Promise<{ changed: boolean; supported: boolean }> {
+      const limit = timeoutMs + WAIT_MARGIN_MS;
+      const result = await core.callForResult({ fn: 'QCRDWaitCardChange', timeoutMs }, 'read', limit);
+      return result.ok ? result.value : { changed: false, supported: false };
+    },
+
+    getVersionInfo: () => core.rawCall({ fn: 'QCRDGetVersion' }, 'read'),
+  };
+}

@@ -1,0 +1,101 @@
+import { type CardAdapter, CardAdapterError, GM_SLOTS } from '@corvel/card-adapter';
+
+/**
+ * The card's cryptography as the rest of the client sees it. Every operation fails with
+ * `GmCardUnavailableError` while there is no card host, else with the adapter's `CardAdapterError`.
+ */
+export interface GmCardPort {
+  /**
+   * Runs `work` as one card operation and passes on its result or failure. Presence is read after each card
+   * operation, which costs three calls to the card: put calls that follow each other into one batch, about a
+   * hundred at most, so that a card pulled meanwhile is noticed soon.
+   */
+  batch<T>(work: () => Promise<T>): Promise<T>;
+
+  /** 64 bytes: X, then Y. Read from the card each time. */
+  encPublicKey(): Promise<Uint8Array>;
+
+  /** Makes a session key in a slot of the card, and gives it encrypted to the 64-byte key `pke` as well. */
+  generateSessionKey(pke: Uint8Array): Promise<{ slot: number; wrap: Uint8Array }>;
+  /** Loads a session key that was encrypted to this card: 128 bytes. Another card's fails. */
+  importSessionKey(wrap: Uint8Array): Promise<{ slot: number }>;
+  destroySessionKey(slot: number): Promise<void>;
+
+  /** SM4-XTS over whole 4096-byte units, at most 4 MiB; unit i of the data is number `firstUnit` + i. */
+  xtsUnits(slot: number, firstUnit: number, data: Uint8Array, encrypt: boolean): Promise<Uint8Array>;
+
+  /** A fresh digest context. A context is the whole state: one kept from earlier goes on where it stopped. */
+  sm3Init(): Promise<Uint8Array>;
+  /** At most 4 MiB, may be empty. */
+  sm3Update(ctx: Uint8Array, data: Uint8Array): Promise<Uint8Array>;
+  sm3Final(ctx: Uint8Array): Promise<Uint8Array>;
+}
+
+export class GmCardUnavailableError extends Error {
+  override readonly name = 'GmCardUnavailableError';
+
+  constructor() {
+    super('card adapter unavailable');
+  }
+}
+
+/** Runs one card operation, apart from the presence reads. */
+export type RunCardOperation = <T>(operation: () => Promise<T>) => Promise<T>;
+
+export function makeAdapterGmPort(getAdapter: () => CardAdapter | null, run: RunCardOperation): GmCardPort {
+  const withCard = <T>(work: (card: CardAdapter) => Promise<T>): Promise<T> =>
+    run(async () => {
+      const card = getAdapter();
+      if (card === null) throw new GmCardUnavailableError();
+      return work(card);
+    });
+  const slots = new KeySlots();
+  return {
+    batch: (work) => run(work),
+    encPublicKey: () => withCard(async (card) => (await card.key.exportPubkeys()).enc),
+    generateSessionKey: (pke) => withCard((card) => slots.take(card, () => card.gm.generateSessionKey(pke))),
+    importSessionKey: (wrap) => withCard((card) => slots.take(card, () => card.gm.importSessionKey(wrap))),
+    destroySessionKey: (slot) => withCard((card) => slots.free(card, slot)),
+    xtsUnits: (slot, firstUnit, data, encrypt) =>
+      withCard((card) => card.gm.xtsUnits({ slot }, firstUnit, data, encrypt)),
+    sm3Init: () => withCard((card) => card.gm.sm3Init()),
+    sm3Update: (ctx, data) => withCard((card) => card.gm.sm3Update(ctx, data)),
+    sm3Final: (ctx) => withCard((card) => card.gm.sm3Final(ctx)),
+  };
+}
+
+/**
+ * Slots outlast the client: one that was ended without freeing its keys leaves them on the card. Once the card is
+ * full, whatever wasn't given out in this run is such a leftover.
+ */
+class KeySlots {
+  private readonly given = new Set<number>();
+  /** Keys are made one after the other, so that none is taken for a leftover while its answer is on the way. */
+  private last: Promise<unknown> = Promise.resolve();
+
+  take<Key extends { slot: number }>(card: CardAdapter, make: () => Promise<Key>): Promise<Key> {
+    const taken = this.last.then(async () => {
+      const key = await make().catch(async (error) => {
+        if (!(error instanceof CardAdapterError) || error.code !== 'NO_SK_SPACE') throw error;
+        await this.freeLeftovers(card);
+        return make();
+      });
+      this.given.add(key.slot);
+      return key;
+    });
+    this.last = taken.catch(() => undefined);
+    return taken;
+  }
+
+  async free(card: CardAdapter, slot: number): Promise<void> {
+    this.given.delete(slot);
+    await card.gm.destroySessionKey({ slot });
+  }
+
+  private async freeLeftovers(card: CardAdapter): Promise<void> {
+    for (let slot = 1; slot <= GM_SLOTS; slot++) {
+      // An empty slot answers with a failure.
+      if (!this.given.has(slot)) await card.gm.destroySessionKey({ slot }).catch(() => undefined);
+    }
+  }
+}

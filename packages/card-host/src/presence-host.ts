@@ -1,0 +1,230 @@
+import {
+  type CardEvent,
+  CardPresenceService,
+  type PresenceCard,
+} from '@corvel/client-workflows/presence/card-presence-service';
+import type { RendererCard, RendererCardEvent } from '@corvel/shell-contract/card-presence';
+import {
+  type SessionAccessor,
+  sessionAsDetectPort,
+  sessionAsWaitChange,
+  type WaitChange,
+} from './detect-port';
+import { PollFrequencyGovernor, type PollTier, type PollTiers } from './poll-governor';
+import type { PresenceDebug } from './presence-debug';
+import { projectCard, projectEvent } from './projection';
+
+/** While a card operation runs, the driver's notification cannot be asked for: look again soon. */
+const EVENT_ARM_RETRY_MS = 250;
+
+export interface CardPresenceHostOptions {
+  session: SessionAccessor;
+  publish: (event: RendererCardEvent) => void;
+  /** Runs a presence read, or skips it while a card operation runs. */
+  guardPoll: <T>(read: () => Promise<T>) => Promise<T | undefined>;
+  tiers?: PollTiers;
+  queryTimeoutMs?: number;
+  now?: () => number;
+  onPollError?: (error: unknown) => void;
+  /** Waits for the driver's word between two reads instead of sleeping. */
+  eventDrivenPresence?: boolean;
+  fastPresenceHeartbeat?: boolean;
+  steadyStateSkipQuery?: boolean;
+  debug?: PresenceDebug;
+}
+
+/** Keeps the card's presence current: reads it again and again, and publishes every change. */
+export class CardPresenceHost {
+  private readonly service: CardPresenceService;
+  private readonly governor: PollFrequencyGovernor;
+  private readonly waitChange: WaitChange;
+  private readonly onPollError: (error: unknown) => void;
+  private readonly subscribers = new Set<(event: CardEvent) => void>();
+  private running = false;
+  /** Only the latest round goes on: a timer, wait or read of an earlier one starts nothing. */
+  private round = 0;
+  private timer: NodeJS.Timeout | undefined;
+  private eventDriven: boolean;
+  private eventArmed = false;
+  private decryptSessionActive: boolean | undefined;
+
+  constructor(private readonly options: CardPresenceHostOptions) {
+    const { session, publish, tiers, now, debug } = options;
+    this.onPollError =
+      options.onPollError ?? ((error) => console.error('[card-presence] poll error:', error));
+    this.eventDriven = options.eventDrivenPresence ?? false;
+    this.governor = new PollFrequencyGovernor(tiers, now);
+    this.waitChange = sessionAsWaitChange(session, debug);
+    this.service = new CardPresenceService({
+      port: sessionAsDetectPort(session, {
+        queryTimeoutMs: options.queryTimeoutMs,
+        onDecryptSession: (active) => {
+          this.decryptSessionActive = active;
+        },
+        debug,
+      }),
+      emit: (event) => this.dispatch(event),
+      now,
+      fastPresenceHeartbeat: options.fastPresenceHeartbeat,
+      steadyStateSkipQuery: options.steadyStateSkipQuery,
+      debug,
+      onInsertProbe: () => {
+        debug?.('placeholder');
+        publish({ type: 'detecting' });
+      },
+      onInsertProbeAbort: () => {
+        debug?.('placeholder taken back');
+        publish({ type: 'removed', serial: '', durationMs: 0 });
+      },
+    });
+    debug?.(`fast=${!!options.fastPresenceHeartbeat} steady-skip=${!!options.steadyStateSkipQuery}`);
+  }
+
+  start(): void {
+    if (this.running) return;
+    this.running = true;
+    void this.tick();
+  }
+
+  /** A read under way still publishes what it finds. */
+  stop(): void {
+    this.running = false;
+    this.eventArmed = false;
+    this.beginRound();
+  }
+
+  /** Reads the card's state at once, whatever was planned. */
+  resync(): void {
+    if (!this.running) return;
+    this.service.requestQuery();
+    void this.tick();
+  }
+
+  tier(): PollTier {
+    return this.governor.tier();
+  }
+
+  setSensitive(sensitive: boolean): void {
+    const before = this.governor.isHighFrequency();
+    this.governor.setSensitive(sensitive);
+    if (this.running && !before && this.governor.isHighFrequency()) this.scheduleNext(this.beginRound());
+  }
+
+  setMinimizedOrLocked(minimizedOrLocked: boolean): void {
+    this.governor.setMinimizedOrLocked(minimizedOrLocked);
+  }
+
+  snapshot(): PresenceCard | null {
+    return this.service.snapshot();
+  }
+
+  rendererSnapshot(): RendererCard | null {
+    const card = this.service.snapshot();
+    return card && projectCard(card, this.decryptSessionActive);
+  }
+
+  /** Gives each event as the service emits it, before the pages have it. */
+  subscribeCardEvents(listener: (event: CardEvent) => void): () => void {
+    this.subscribers.add(listener);
+    return () => this.subscribers.delete(listener);
+  }
+
+  /** Publishes the card once more as it is. */
+  reprojectCurrent(reason: string): boolean {
+    const card = this.rendererSnapshot();
+    if (card === null) return false;
+    this.options.debug?.(`published again: ${reason}`);
+    this.options.publish({ type: 'state-changed', card, prev: card.state });
+    return true;
+  }
+
+  /** One read; its failure is reported, never thrown. */
+  async pollOnce(): Promise<void> {
+    try {
+      await this.options.guardPoll(() => this.service.poll());
+    } catch (error) {
+      this.onPollError(error);
+    }
+  }
+
+  private beginRound(): number {
+    clearTimeout(this.timer);
+    this.round += 1;
+    return this.round;
+  }
+
+  private async tick(): Promise<void> {
+    const round = this.beginRound();
+    await this.pollOnce();
+    this.scheduleNext(round);
+  }
+
+  private scheduleNext(round: number): void {
+    if (!this.running || round !== this.round) return;
+    if (this.eventDriven) void this.awaitChange(round);
+    else this.tickIn(this.governor.intervalMs());
+  }
+
+  private tickIn(ms: number): void {
+    this.timer = setTimeout(() => void this.tick(), ms);
+  }
+
+  private async awaitChange(round: number): Promise<void> {
+    const interval = this.governor.intervalMs();
+    const begun = performance.now();
+    // Registering is a call to the card like any other; the wait after it is not.
+    const outcome = this.eventArmed
+      ? await this.waitChange(interval)
+      : await this.options.guardPoll(() => this.waitChange(0));
+    if (round !== this.round) return;
+
+    switch (outcome) {
+      case undefined:
+        this.tickIn(EVENT_ARM_RETRY_MS);
+        return;
+      case 'no-answer':
+        // Perhaps at once: without the rest of the interval the loop would spin.
+        this.eventArmed = false;
+        this.tickIn(Math.max(0, interval - (performance.now() - begun)));
+        return;
+      case 'unsupported':
+        this.eventDriven = false;
+        console.warn('[card-presence] driver without card-change notification: presence is polled instead');
+        break;
+      case 'signaled':
+        // The quick test sees no swap.
+        this.service.requestQuery();
+        this.eventArmed = true;
+        break;
+      case 'timeout':
+        this.eventArmed = true;
+        break;
+    }
+    await this.tick();
+  }
+
+  private dispatch(event: CardEvent): void {
+    this.options.debug?.(`event ${event.type}`);
+    for (const listener of this.subscribers) {
+      try {
+        listener(event);
+      } catch (error) {
+        this.onPollError(error);
+      }
+    }
+    const published = projectEvent(event, this.decryptSessionActive);
+    if (event.type === 'inserted' || event.type === 'state-changed') logState(event, published);
+    this.options.publish(published);
+  }
+}
+
+function logState(event: CardEvent, published: RendererCardEvent): void {
+  if (!('card' in event) || !('card' in published)) return;
+  const { state, status } = event.card;
+  const shown = published.card;
+  console.log(
+    `[card-presence] ${event.type}: ${state} login=${status.loggedIn} bound=${status.boundToThisPC}`,
+    `session=${shown.status.decryptSessionActive ?? 'unknown'}`,
+    `→ ${shown.state} bound=${shown.status.boundToThisPC}`,
+  );
+}

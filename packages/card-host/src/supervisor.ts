@@ -1,0 +1,74 @@
+import {
+  type CardAdapter,
+  type CardAdapterOptions,
+  type CardSession,
+  createCardAdapter,
+} from '@corvel/card-adapter';
+import { type NativeHostBinding, NativeHostBindingProxy, type SpawnNativeHost } from '@corvel/native-card';
+
+export type SupervisorState = 'stub' | 'absent' | 'starting' | 'ready';
+
+export interface SupervisorOptions {
+  /** Without it no card host can be started, and there never is a card. */
+  spawn?: SpawnNativeHost;
+  eventSink?: CardAdapterOptions['eventSink'];
+}
+
+/** Starts the card host when it is first needed, and owns the client's one card adapter. */
+export class NativeHostSupervisor {
+  private adapter: CardAdapter | null = null;
+  private binding: NativeHostBinding | null = null;
+  private state: SupervisorState;
+
+  constructor(private readonly options: SupervisorOptions) {
+    this.state = this.implemented ? 'absent' : 'stub';
+  }
+
+  get implemented(): boolean {
+    return this.options.spawn !== undefined;
+  }
+
+  /** Only once the desktop is ready: it starts a child process. */
+  start(): CardAdapter | null {
+    const { spawn, eventSink } = this.options;
+    if (spawn === undefined || this.adapter !== null) return this.adapter;
+    this.state = 'starting';
+    this.adapter = createCardAdapter({
+      bindingFactory: () => {
+        this.binding = new NativeHostBindingProxy(spawn);
+        return this.binding;
+      },
+      presencePollMs: 0,
+      eventSink,
+    });
+    this.state = 'ready';
+    return this.adapter;
+  }
+
+  getAdapter(): CardAdapter | null {
+    return this.adapter;
+  }
+
+  getSession(): CardSession | null {
+    return this.adapter?.session ?? null;
+  }
+
+  status() {
+    return {
+      implemented: this.implemented,
+      state: this.state,
+      instanceId: this.binding?.bindingInstanceId ?? null,
+      generationId: this.binding?.generationId ?? 0,
+    };
+  }
+
+  /** Ends the card host; a later `start` makes a new one. */
+  async dispose(): Promise<void> {
+    const { adapter } = this;
+    if (adapter === null) return;
+    this.adapter = null;
+    this.binding = null;
+    this.state = 'absent';
+    await adapter.destroy();
+  }
+}

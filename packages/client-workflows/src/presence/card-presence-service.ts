@@ -1,0 +1,208 @@
+import type { CardInfo } from '@corvel/card-adapter';
+import type { CardFaultError, CardStatusFlags } from '@corvel/shell-contract/card-presence';
+import { type CardState, cascadeCardState } from '@corvel/shell-contract/card-status';
+
+/** The card as the main process keeps it. */
+export interface PresenceCard {
+  serial: string;
+  state: CardState;
+  rawStatusByte: number;
+  /** Never holds `decryptSessionActive`, which the card doesn't know. */
+  status: CardStatusFlags;
+  /** When the card last answered, in milliseconds since the epoch. */
+  lastQueryAt: number;
+}
+
+export type CardEvent =
+  | { type: 'inserted'; card: PresenceCard }
+  | { type: 'removed'; serial: string; durationMs: number }
+  | { type: 'state-changed'; card: PresenceCard; prev: CardState }
+  | { type: 'fault'; card: PresenceCard; error: CardFaultError }
+  | { type: 'multi-card-detected'; cnt: number };
+
+/** What presence needs of the card. */
+export interface CardDetectPort {
+  getCardCount(): Promise<number>;
+  /** Quicker than a count; sees neither a second card nor a swap. */
+  checkCardPresent(): Promise<boolean>;
+  /** Only a failure whose `code` is "COMM_FAIL" speaks against the card. */
+  queryCardInfo(): Promise<CardInfo>;
+}
+
+export interface CardPresenceOptions {
+  port: CardDetectPort;
+  emit: (event: CardEvent) => void;
+  now?: () => number;
+  /** A card is faulted only after so many failures ... */
+  commFailFaultThreshold?: number;
+  /** ... that span at least this time. */
+  commFailWindowMs?: number;
+  /** A known card is not asked for its state again while it stays. */
+  steadyStateSkipQuery?: boolean;
+  /** While a card is known, only the quick test is made. */
+  fastPresenceHeartbeat?: boolean;
+  debug?: (line: string) => void;
+  /** A card is there that nobody knows yet, and its first query starts. */
+  onInsertProbe?: () => void;
+  /** What was last told of unknown cards is over: none is there any more. */
+  onInsertProbeAbort?: () => void;
+}
+
+/** Decides at each `poll` which card is inserted and in what state, and emits every change. */
+export class CardPresenceService {
+  private readonly now: () => number;
+  private readonly faultThreshold: number;
+  private readonly faultWindowMs: number;
+  private current: PresenceCard | null = null;
+  private insertedAtMs = 0;
+  /** The last word was that there are several cards. */
+  private severalReported = false;
+  private probeOutstanding = false;
+  private commFailSamples = 0;
+  private firstCommFailAt = 0;
+  private forceQuery = false;
+
+  constructor(private readonly options: CardPresenceOptions) {
+    this.now = options.now ?? Date.now;
+    this.faultThreshold = options.commFailFaultThreshold ?? 2;
+    this.faultWindowMs = options.commFailWindowMs ?? 400;
+  }
+
+  snapshot(): PresenceCard | null {
+    return this.current;
+  }
+
+  /** From the next poll on, cards are counted and the card is asked, until it has answered once. */
+  requestQuery(): void {
+    this.forceQuery = true;
+  }
+
+  /** Fails only when the card's state could not be read for a reason that says nothing about the card. */
+  async poll(): Promise<void> {
+    const { port, fastPresenceHeartbeat, steadyStateSkipQuery, debug } = this.options;
+    // Only a query shows that a fault is over, or which card is left of several.
+    const faulted = this.current?.state === 'present-fault';
+    const mustQuery = this.forceQuery || this.severalReported || faulted;
+
+    if (fastPresenceHeartbeat && mustQuery) {
+      debug?.(`full read: forced=${this.forceQuery} several=${this.severalReported} faulted=${faulted}`);
+    }
+    if (fastPresenceHeartbeat && !mustQuery) {
+      const present = await port.checkCardPresent().catch(() => null);
+      if (present === null) return this.onCommFailure('light check');
+      if (!present) return this.onNoCard();
+      if (this.current !== null) return this.onStillThere(this.current);
+    }
+
+    const count = await port.getCardCount().catch(() => null);
+    if (count === null) return this.onCommFailure('card count');
+    if (count === 0) return this.onNoCard();
+    if (count > 1) return this.onSeveral(count);
+    if (steadyStateSkipQuery && !mustQuery && this.current !== null) return this.onStillThere(this.current);
+
+    this.forceQuery = false;
+    if (this.current === null) {
+      this.probeOutstanding = true;
+      this.options.onInsertProbe?.();
+    }
+    let info: CardInfo;
+    try {
+      info = await port.queryCardInfo();
+    } catch (error) {
+      this.forceQuery = true;
+      if ((error as { code?: unknown }).code !== 'COMM_FAIL') throw error;
+      return this.onCommFailure('card query');
+    }
+    this.onAnswer(info);
+  }
+
+  private onStillThere(card: PresenceCard): void {
+    this.commFailSamples = 0;
+    card.lastQueryAt = this.now();
+  }
+
+  private onSeveral(cnt: number): void {
+    if (this.severalReported) return;
+    this.severalReported = true;
+    this.options.emit({ type: 'multi-card-detected', cnt });
+  }
+
+  private onNoCard(): void {
+    this.commFailSamples = 0;
+    const toldOfUnknownCards = this.probeOutstanding || this.severalReported;
+    this.probeOutstanding = false;
+    this.severalReported = false;
+    if (this.current !== null) {
+      const { serial } = this.current;
+      this.options.emit({ type: 'removed', serial, durationMs: this.now() - this.insertedAtMs });
+      this.current = null;
+    } else if (toldOfUnknownCards) {
+      this.options.onInsertProbeAbort?.();
+    }
+  }
+
+  private onAnswer(info: CardInfo): void {
+    const { emit } = this.options;
+    this.commFailSamples = 0;
+    this.probeOutstanding = false;
+    const leftOfSeveral = this.severalReported;
+    this.severalReported = false;
+
+    const before = this.current;
+    const card = toPresenceCard(info, this.now());
+    const sameCard = before?.serial === card.serial;
+    if (before !== null && !sameCard) {
+      emit({ type: 'removed', serial: before.serial, durationMs: this.now() - this.insertedAtMs });
+    }
+    this.current = card;
+    if (before === null || !sameCard) {
+      this.insertedAtMs = this.now();
+      emit({ type: 'inserted', card });
+    } else if (before.state !== card.state || leftOfSeveral) {
+      emit({ type: 'state-changed', card, prev: before.state });
+    }
+    const newlyFaulted = !sameCard || before?.state !== 'present-fault';
+    if (card.state === 'present-fault' && newlyFaulted)
+      emit({ type: 'fault', card, error: 'hardware-fault' });
+  }
+
+  /**
+   * A failed exchange is no removal unless a fresh count says so, and no fault until failures persist: a burst of
+   * reads right after waking must not condemn a card that needs a moment.
+   */
+  private async onCommFailure(during: string): Promise<void> {
+    const count = await this.options.port.getCardCount().catch(() => null);
+    this.options.debug?.(`failed ${during}, cards now: ${count ?? 'no answer'}`);
+    if (count === 0) return this.onNoCard();
+
+    const now = this.now();
+    if (this.commFailSamples === 0) this.firstCommFailAt = now;
+    this.commFailSamples += 1;
+    const persists =
+      this.commFailSamples >= this.faultThreshold && now - this.firstCommFailAt >= this.faultWindowMs;
+    if (!persists || this.current === null || this.current.state === 'present-fault') return;
+
+    const prev = this.current.state;
+    const card: PresenceCard = { ...this.current, state: 'present-fault' };
+    this.current = card;
+    this.severalReported = false;
+    this.options.emit({ type: 'state-changed', card, prev });
+    this.options.emit({ type: 'fault', card, error: 'comm-fail' });
+  }
+}
+
+function toPresenceCard({ sn, status, rawCardStatusByte }: CardInfo, now: number): PresenceCard {
+  return {
+    serial: sn,
+    state: cascadeCardState(rawCardStatusByte),
+    rawStatusByte: rawCardStatusByte,
+    status: {
+      fault: status.hardwareFault,
+      loggedIn: status.loggedIn,
+      activated: status.activated,
+      locked: status.locked,
+      boundToThisPC: status.boundToCurrentPc,
+    },
+    lastQueryAt: now,
+  };
+}
