@@ -1,19 +1,21 @@
 // Builds the client into dist/: main process, card host program, server simulator, bridge script, page.
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
 
-const dist = join(root, 'dist');
-const stamp = join(dist, '.built-from');
+const finished = join(root, 'dist');
+const stamp = join(finished, '.built-from');
+/** Where this process builds: others may run from the finished folder meanwhile. */
+const dist = join(root, `.build-${process.pid}`);
 
 /** Node programs: name in dist/main to source. A missing source is left out. */
 const PROGRAMS = {
   index: 'src/main/index.ts',
   'native-host': 'simulators/card/native-host.ts',
   'crypto-worker': 'simulators/card/crypto-worker.ts',
-  'card-levers': 'simulators/card/levers.ts',
+  'card-levers': 'simulators/card/command.ts',
   server: 'simulators/server/main.ts',
 };
 
@@ -35,9 +37,19 @@ function fingerprint() {
 export async function build({ force = false } = {}) {
   const now = fingerprint();
   if (!force && existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return false;
+  try {
+    await buildAside();
+    writeFileSync(join(dist, '.built-from'), now);
+    putInPlace();
+  } finally {
+    rmSync(dist, { recursive: true, force: true });
+  }
+  return true;
+}
+
+async function buildAside() {
   const { build: bundle } = await import('vite');
   const { default: react } = await import('@vitejs/plugin-react');
-  rmSync(stamp, { force: true });
   const common = { configFile: false, root, logLevel: 'warn', mode: 'production' };
   const define = { 'process.env.CVL_FACTORY_PIN': JSON.stringify(process.env.CVL_FACTORY_PIN ?? '') };
 
@@ -88,9 +100,18 @@ export async function build({ force = false } = {}) {
       chunkSizeWarningLimit: 4000,
     },
   });
-  mkdirSync(dist, { recursive: true });
-  writeFileSync(stamp, now);
-  return true;
+}
+
+function putInPlace() {
+  const former = `${dist}-former`;
+  try {
+    if (existsSync(finished)) renameSync(finished, former);
+    renameSync(dist, finished);
+  } catch (error) {
+    // Somebody else built at the same time, and was first.
+    if (!existsSync(stamp)) throw error;
+  }
+  rmSync(former, { recursive: true, force: true });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
