@@ -1,0 +1,12 @@
+export {
+  formatGB,
+  INITIAL_SPACE_VIEW,
+  SPACE_STATE_PRESENTATION,
+  SPACE_STATE_TEXTS,
+  type SpaceStateAction,
+  type SpaceView,
+  type SpaceViewState,
+  spaceStatusToView,
+  usedPercent,
+} from './space-view';
+export { StatusCard, type StatusCardProps, type StatusTone } from './status-card';

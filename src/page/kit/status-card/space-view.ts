@@ -1,0 +1,152 @@
+import type { TextKey } from '@corvel/i18n';
+import type { SpaceStatus } from '#shared/space';
+import type { StatusTone } from './status-card';
+
+/** The kinds of `SpaceStatus`, two of them split by what the user is told. */
+export type SpaceViewState = SpaceStatus['kind'] | 'unrecognized-reset' | 'pin-required-after-sleep';
+
+export interface SpaceView {
+  state: SpaceViewState;
+  /** What is confirmed so far: this card with this computer, and the space behind its drive. */
+  facts: { verified: boolean; opened: boolean };
+  capacity:
+    | { kind: 'closed' }
+    | { kind: 'known'; usedBytes: number; totalBytes: number }
+    | { kind: 'unreadable' };
+  drive: string | null;
+  /** How the space was closed when the card was pulled out. */
+  notice?: 'closed' | 'unverified';
+}
+
+/** What a screen offers in a state, and performs itself through the space's requests. */
+export type SpaceStateAction = 'open' | 'recheck-connection' | 'recheck-status';
+
+export const INITIAL_SPACE_VIEW: SpaceView = Object.freeze({
+  state: 'checking',
+  facts: Object.freeze({ verified: false, opened: false }),
+  capacity: Object.freeze({ kind: 'closed' }),
+  drive: null,
+} as const);
+
+export function spaceStatusToView(status: SpaceStatus): SpaceView {
+  switch (status.kind) {
+    case 'checking':
+      return INITIAL_SPACE_VIEW;
+    case 'no-card':
+      return {
+        ...INITIAL_SPACE_VIEW,
+        state: 'no-card',
+        ...(status.notice && { notice: status.notice }),
+      };
+    case 'pin-required':
+      return {
+        ...INITIAL_SPACE_VIEW,
+        state: status.afterSleep ? 'pin-required-after-sleep' : 'pin-required',
+      };
+    case 'unrecognized':
+      return { ...INITIAL_SPACE_VIEW, state: status.needsReset ? 'unrecognized-reset' : 'unrecognized' };
+    case 'not-open':
+      return { ...INITIAL_SPACE_VIEW, state: 'not-open', facts: { verified: true, opened: false } };
+    case 'open':
+      return {
+        state: 'open',
+        facts: { verified: true, opened: true },
+        capacity: status.capacity ? { kind: 'known', ...status.capacity } : { kind: 'unreadable' },
+        drive: status.drive,
+      };
+    default:
+      return { ...INITIAL_SPACE_VIEW, state: status.kind };
+  }
+}
+
+interface SpaceStatePresentation {
+  tone: StatusTone;
+  busy: boolean;
+  action: SpaceStateAction | null;
+}
+
+const shown = (tone: StatusTone, action: SpaceStateAction | null, busy = false): SpaceStatePresentation => ({
+  tone,
+  busy,
+  action,
+});
+
+export const SPACE_STATE_PRESENTATION: Readonly<Record<SpaceViewState, SpaceStatePresentation>> = {
+  'no-card': shown('neutral', 'recheck-connection'),
+  checking: shown('primary', null, true),
+  open: shown('success', 'open'),
+  'pin-locked': shown('error', null),
+  'multi-card': shown('warning', 'recheck-connection'),
+  'card-fault': shown('warning', 'recheck-status'),
+  'account-mismatch': shown('warning', null),
+  'card-lost': shown('warning', null),
+  'loss-unverifiable': shown('warning', 'recheck-status'),
+  unbinding: shown('warning', 'recheck-status'),
+  unrecognized: shown('warning', 'recheck-status'),
+  'unrecognized-reset': shown('warning', 'recheck-status'),
+  unknown: shown('warning', 'recheck-status'),
+  'needs-setup': shown('warning', null),
+  'pin-required': shown('warning', 'open'),
+  'not-open': shown('primary', 'open'),
+  opening: shown('primary', null, true),
+  'open-failed': shown('warning', 'recheck-status'),
+  'open-unknown': shown('warning', 'recheck-status'),
+  'old-file': shown('warning', 'recheck-status'),
+  'pin-required-after-sleep': shown('warning', 'open'),
+};
+
+export const SPACE_STATE_TEXTS: Readonly<Record<SpaceViewState, { title: TextKey; desc: TextKey }>> = {
+  'no-card': { title: 'space.state.no-card.title', desc: 'space.state.no-card.desc' },
+  checking: { title: 'space.state.checking.title', desc: 'space.state.checking.desc' },
+  open: { title: 'space.state.open.title', desc: 'space.state.open.desc' },
+  'pin-locked': {
+    title: 'drawer.card-status.pin-locked.main',
+    desc: 'drawer.card-status.pin-locked.detail',
+  },
+  'multi-card': { title: 'drawer.card-status.multiple.main', desc: 'drawer.card-status.multiple.detail' },
+  'card-fault': {
+    title: 'drawer.card-status.unavailable.main',
+    desc: 'drawer.card-status.unavailable.detail',
+  },
+  'account-mismatch': {
+    title: 'drawer.card-status.user-mismatch.main',
+    desc: 'drawer.card-status.user-mismatch.detail',
+  },
+  'card-lost': { title: 'drawer.card-status.unavailable.main', desc: 'activation.result.blocked.lost' },
+  'loss-unverifiable': {
+    title: 'drawer.card-status.unknown.main',
+    desc: 'activation.result.blocked.loss-unverifiable',
+  },
+  unbinding: { title: 'drawer.card-status.unavailable.main', desc: 'activation.result.blocked.unbinding' },
+  unrecognized: {
+    title: 'activation.result.unrecognized.title',
+    desc: 'activation.result.unrecognized.desc',
+  },
+  'unrecognized-reset': {
+    title: 'activation.result.unrecognized.title',
+    desc: 'activation.result.unrecognized.needs-reset',
+  },
+  unknown: { title: 'drawer.card-status.unknown.main', desc: 'drawer.card-status.unknown.detail' },
+  'needs-setup': { title: 'space.state.needs-setup.title', desc: 'space.state.needs-setup.desc' },
+  'pin-required': { title: 'space.state.pin-required.title', desc: 'space.state.pin-required.desc' },
+  'not-open': { title: 'space.state.not-open.title', desc: 'space.state.not-open.desc' },
+  opening: { title: 'space.state.opening.title', desc: 'space.state.opening.desc' },
+  'open-failed': { title: 'space.state.open-failed.title', desc: 'space.state.open-failed.desc' },
+  'open-unknown': { title: 'space.state.open-unknown.title', desc: 'space.state.open-unknown.desc' },
+  'old-file': { title: 'space.old-file.title', desc: 'space.old-file.desc' },
+  'pin-required-after-sleep': {
+    title: 'space.state.pin-required.title',
+    desc: 'space.state.pin-required.after-sleep',
+  },
+};
+
+const GB = 1024 ** 3;
+
+/** "12 GB", "1.5 GB": a decimal only where it says something. */
+export const formatGB = (bytes: number): string => `${Math.round((bytes / GB) * 10) / 10} GB`;
+
+/** Whole percent, or null where there is nothing to measure against. */
+export function usedPercent(usedBytes: number, totalBytes: number): number | null {
+  if (!(totalBytes > 0) || usedBytes < 0) return null;
+  return Math.min(100, Math.round((usedBytes / totalBytes) * 100));
+}
