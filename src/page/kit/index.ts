@@ -1,7 +1,14 @@
 import './theme.css';
 import './base.css';
 
+export { Alert, type AlertProps } from './alert/alert';
+export {
+  AssetPickerList,
+  type AssetPickerListProps,
+  type PickerListing,
+} from './asset-picker/asset-picker-list';
 export { Badge, type BadgeProps } from './badge/badge';
+export { type BreadcrumbItem, Breadcrumbs, type BreadcrumbsProps } from './breadcrumbs/breadcrumbs';
 export { Button, type ButtonColor, type ButtonProps } from './button/button';
 export { IconButton, type IconButtonProps } from './button/icon-button';
 export {
@@ -13,6 +20,23 @@ export {
   DialogTitle,
   type DialogTitleProps,
 } from './dialog/dialog';
+export { Drawer, type DrawerProps } from './drawer/drawer';
 export { OutlineInput, type OutlineInputProps } from './input/outline-input';
+export { type PinDialogView, pinResultToView } from './pin-dialog/pin-dialog-view';
+export { type PinPurpose, PinVerifyDialog, type PinVerifyDialogProps } from './pin-dialog/pin-verify-dialog';
+export { type PinDialogControl, type PinDialogDeps, usePinDialog } from './pin-dialog/use-pin-dialog';
+export { Popover, type PopoverProps } from './popover/popover';
+export { PopoverMenuItem, type PopoverMenuItemProps } from './popover/popover-menu-item';
 export { CircularProgress, type CircularProgressProps } from './progress/circular-progress';
 export { type RippleHandle, type RippleOptions, usePressRipple, useRipple } from './ripple/use-ripple';
+export { SelectField, type SelectFieldProps, type SelectOption } from './select/select-field';
+export { SEVERITY_ICONS, type Severity } from './snackbar/severity';
+export { type SnackbarHandle, type SnackbarOptions, SnackbarStack, useSnackbar } from './snackbar/snackbar';
+export { SourceCard, type SourceCardProps } from './source-chooser/source-card';
+export {
+  type SourceChoice,
+  SourceChooser,
+  type SourceChooserProps,
+  type SourceChooserTexts,
+} from './source-chooser/source-chooser';
+export { type TabItem, Tabs, type TabsProps } from './tabs/tabs';

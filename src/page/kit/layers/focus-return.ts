@@ -19,15 +19,26 @@ export function closeLayer(layer: Element): void {
 /** Gives the focus, without scrolling, to what had it before the layer opened. */
 export function returnFocus(layer: Element): void {
   let target = layers.get(layer)?.origin ?? null;
-  for (let around = closedLayerOf(target); around !== null; around = closedLayerOf(target)) {
+  const left = new Set<Element>();
+  for (;;) {
+    const around = layerOf(target, (open) => !open);
+    if (around === null) break;
+    // Two layers that name each other lead nowhere.
+    if (left.has(around)) return;
+    left.add(around);
     target = layers.get(around)?.origin ?? null;
   }
   if (target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true });
 }
 
-function closedLayerOf(element: Element | null): Element | null {
+export function isInLayer(element: Element): boolean {
+  return layerOf(element, () => true) !== null;
+}
+
+function layerOf(element: Element | null, matches: (open: boolean) => boolean): Element | null {
   for (let at = element; at !== null; at = at.parentElement) {
-    if (layers.get(at)?.open === false) return at;
+    const known = layers.get(at);
+    if (known && matches(known.open)) return at;
   }
   return null;
 }

@@ -1,0 +1,116 @@
+import { lookup } from '@corvel/i18n';
+import { useState } from 'react';
+import { formatBytes } from '../../lib/format-bytes';
+import { Breadcrumbs } from '../breadcrumbs/breadcrumbs';
+import { FileKindIcon, fileIconKind } from '../file-icons';
+import { ChevronRightIcon, SearchIcon } from '../icons';
+import { OutlineInput } from '../input/outline-input';
+import './asset-picker-list.css';
+
+/** What the picker reads of a folder of the vault. */
+export interface PickerListing {
+  folderId: string | null;
+  /** From the outermost folder to the listed one; empty at the root. */
+  path: readonly { id: string; name: string }[];
+  folders: readonly { id: string; name: string }[];
+  assets: readonly { id: string; name: string; extension: string; size: number }[];
+}
+
+export interface AssetPickerListProps {
+  /** Null while it is being read. */
+  listing: PickerListing | null;
+  /** A pick is being prepared: no other can start. */
+  busy: boolean;
+  onOpenFolder: (id: string | null) => void;
+  onPick: (assetId: string) => void;
+}
+
+/** A small browser of the vault's folders for picking one asset. */
+export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPickerListProps) {
+  const [search, setSearch] = useState('');
+  const folder = listing?.folderId ?? null;
+  const [searched, setSearched] = useState(folder);
+  if (searched !== folder) {
+    setSearched(folder);
+    setSearch('');
+  }
+
+  if (listing === null) {
+    return (
+      <p className="cvl-asset-picker__line" role="status">
+        {lookup('conv.contacts.loading')}
+      </p>
+    );
+  }
+
+  const query = search.trim().toLowerCase();
+  const folders = listing.folders.filter(({ name }) => name.toLowerCase().includes(query));
+  const assets = listing.assets.filter(({ name, extension }) =>
+    (extension ? `${name}.${extension}` : name).toLowerCase().includes(query),
+  );
+  const places = [
+    {
+      key: 'root',
+      label: lookup('conv.file.assets.root'),
+      onClick: listing.path.length > 0 ? () => onOpenFolder(null) : undefined,
+    },
+    ...listing.path.map(({ id, name }) => ({ key: id, label: name, onClick: () => onOpenFolder(id) })),
+  ];
+
+  return (
+    <div className="cvl-asset-picker" data-testid="add-file-assets-list">
+      <div className="cvl-asset-picker__toolbar">
+        <Breadcrumbs aria-label={lookup('conv.file.from-assets')} items={places} />
+        <OutlineInput
+          className="cvl-asset-picker__search"
+          containerTestId="add-file-search"
+          type="search"
+          size="sm"
+          label={lookup('conv.file.assets.search')}
+          labelHidden
+          placeholder={lookup('conv.file.assets.search')}
+          leftIcon={<SearchIcon />}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+        />
+      </div>
+      {folders.length + assets.length === 0 ? (
+        <p className="cvl-asset-picker__line">
+          {lookup(query ? 'conv.file.assets.no-match' : 'conv.file.assets.empty')}
+        </p>
+      ) : (
+        <ul className="cvl-asset-picker__list">
+          {folders.map(({ id, name }) => (
+            <li key={id}>
+              <button
+                type="button"
+                className="cvl-asset-picker__row"
+                disabled={busy}
+                onClick={() => onOpenFolder(id)}
+              >
+                <FileKindIcon kind="folder" width={36} height={36} />
+                <span className="cvl-asset-picker__name">{name}</span>
+                <ChevronRightIcon width={20} height={20} />
+              </button>
+            </li>
+          ))}
+          {assets.map(({ id, name, extension, size }) => (
+            <li key={id}>
+              <button
+                type="button"
+                className="cvl-asset-picker__row"
+                data-testid="add-file-asset"
+                disabled={busy}
+                onClick={() => onPick(id)}
+              >
+                <FileKindIcon kind={fileIconKind(extension)} width={36} height={36} />
+                <span className="cvl-asset-picker__name">{name}</span>
+                <span className="cvl-asset-picker__size cvl-numbers">{formatBytes(size)}</span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}

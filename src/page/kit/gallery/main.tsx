@@ -1,0 +1,28 @@
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { SnackbarStack } from '..';
+import { SECTIONS } from './sections';
+import './gallery.css';
+
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <SnackbarStack>
+      <nav className="gallery-nav" aria-label="Sections">
+        {SECTIONS.map(({ id, title }) => (
+          <a key={id} href={`#${id}`}>
+            {title}
+          </a>
+        ))}
+      </nav>
+      <main className="gallery">
+        <h1>Kit</h1>
+        {SECTIONS.map(({ id, title, Content }) => (
+          <section key={id} id={id} aria-labelledby={`${id}-title`}>
+            <h2 id={`${id}-title`}>{title}</h2>
+            <Content />
+          </section>
+        ))}
+      </main>
+    </SnackbarStack>
+  </StrictMode>,
+);

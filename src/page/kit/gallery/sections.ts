@@ -1,0 +1,23 @@
+import type { ComponentType } from 'react';
+import { ButtonSection } from './buttons';
+import { ChoiceSection } from './choices';
+import { DialogSection } from './dialogs';
+import { DrawerSection } from './drawers';
+import { FieldSection } from './fields';
+import { MessageSection } from './messages';
+import { PinSection } from './pin';
+import { SourceSection } from './sources';
+import { ThemeSection } from './theme';
+
+/** What the page shows, in this order. A new section is a component in this folder and a line here. */
+export const SECTIONS: readonly { id: string; title: string; Content: ComponentType }[] = [
+  { id: 'theme', title: 'Theme', Content: ThemeSection },
+  { id: 'buttons', title: 'Buttons, badge, spinner', Content: ButtonSection },
+  { id: 'fields', title: 'Fields', Content: FieldSection },
+  { id: 'choices', title: 'Tabs, menus, breadcrumbs', Content: ChoiceSection },
+  { id: 'messages', title: 'Alerts and messages', Content: MessageSection },
+  { id: 'dialogs', title: 'Dialogs', Content: DialogSection },
+  { id: 'pin', title: 'Card PIN', Content: PinSection },
+  { id: 'sources', title: 'Sources and asset picker', Content: SourceSection },
+  { id: 'drawers', title: 'Drawer', Content: DrawerSection },
+];

@@ -1,0 +1,127 @@
+import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'react';
+import { classNames } from '../../lib/class-names';
+import { CheckIcon, ChevronRightIcon } from '../icons';
+import { OutlineInput } from '../input/outline-input';
+import { Popover } from '../popover/popover';
+import { PopoverMenuItem } from '../popover/popover-menu-item';
+import './select-field.css';
+
+export interface SelectOption {
+  value: string;
+  label: string;
+  /** Steps of indentation, for the folders of a tree. */
+  depth?: number;
+  icon?: ReactNode;
+  disabled?: boolean;
+}
+
+export interface SelectFieldProps {
+  label: string;
+  value: string;
+  options: readonly SelectOption[];
+  onChange: (value: string) => void;
+  disabled?: boolean;
+  error?: boolean;
+  helperText?: ReactNode;
+  className?: string;
+  size?: 'md' | 'sm';
+  labelHidden?: boolean;
+  containerTestId?: string;
+}
+
+export function SelectField({
+  label,
+  value,
+  options,
+  onChange,
+  disabled = false,
+  error = false,
+  helperText,
+  className,
+  size = 'md',
+  labelHidden = false,
+  containerTestId,
+}: SelectFieldProps) {
+  const [open, setOpen] = useState(false);
+  const [root, setRoot] = useState<HTMLDivElement | null>(null);
+  const input = useRef<HTMLInputElement>(null);
+  const menuId = useId();
+  const chosen = options.find((option) => option.value === value);
+  const shown = open && !disabled;
+
+  function toggle() {
+    if (!disabled) setOpen(!open);
+  }
+
+  function openByKey(event: KeyboardEvent) {
+    if (event.key !== 'Enter' && event.key !== ' ' && event.key !== 'ArrowDown') return;
+    event.preventDefault();
+    if (!disabled) setOpen(true);
+  }
+
+  function choose(option: SelectOption) {
+    setOpen(false);
+    onChange(option.value);
+    input.current?.focus({ preventScroll: true });
+  }
+
+  return (
+    <div ref={setRoot} className={classNames('cvl-select', className)} data-open={shown}>
+      <OutlineInput
+        ref={input}
+        className="cvl-select__field"
+        label={label}
+        size={size}
+        labelHidden={labelHidden}
+        disabled={disabled}
+        error={error}
+        helperText={helperText || undefined}
+        containerTestId={containerTestId}
+        readOnly
+        value={chosen?.label ?? ''}
+        role="combobox"
+        aria-haspopup="menu"
+        aria-expanded={shown}
+        aria-controls={shown ? menuId : undefined}
+        onClick={toggle}
+        onKeyDown={openByKey}
+        rightIcon={
+          // biome-ignore lint/a11y/noStaticElementInteractions: the keys open the menu from the input
+          // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+          <span className="cvl-select__chevron-area" onClick={toggle}>
+            <ChevronRightIcon className="cvl-select__chevron" />
+          </span>
+        }
+      />
+      <Popover
+        open={shown}
+        anchorEl={root}
+        onClose={() => setOpen(false)}
+        placement="bottom-start"
+        aria-label={label}
+        id={menuId}
+        className="cvl-select__menu"
+      >
+        {options.map((option) => {
+          const selected = option.value === value;
+          return (
+            <PopoverMenuItem
+              key={option.value}
+              className="cvl-select__option"
+              icon={option.icon}
+              disabled={option.disabled}
+              aria-disabled={option.disabled || undefined}
+              aria-current={selected || undefined}
+              data-selected={selected}
+              style={option.depth ? { paddingLeft: 8 + 16 * option.depth } : undefined}
+              onClick={() => choose(option)}
+            >
+              <span className="cvl-select__option-label">{option.label}</span>
+              {selected && <CheckIcon className="cvl-select__check" />}
+            </PopoverMenuItem>
+          );
+        })}
+      </Popover>
+    </div>
+  );
+}
