@@ -1,12 +1,12 @@
 import { resolve } from 'node:path';
+import { NON_SENSITIVE_POLL_MS, PRESENCE_QUERY_TIMEOUT_MS, SENSITIVE_POLL_MS } from '@corvel/card-host';
 import type { DesktopApp } from '@corvel/desktop';
 import { toWindows } from '@corvel/windows-files';
+import type { PresenceKnobs } from './card/real-card-source';
 import type { Variables } from './release-config';
 
 /** The service on this computer, for development. */
 export const DEFAULT_SERVER_URL = 'http://127.0.0.1:8443';
-export const SENSITIVE_POLL_MS = 200;
-export const NON_SENSITIVE_POLL_MS = 1000;
 
 /** What the client's variables say. */
 export interface Environment {
@@ -19,13 +19,7 @@ export interface Environment {
   driverLibrary: string | undefined;
   /** Root of every card's data: space, vault, conversation, tasks. */
   installDir: string;
-  presence: {
-    sensitiveMs: number;
-    nonSensitiveMs: number;
-    steadyStateSkipQuery: boolean;
-    fastPresenceHeartbeat: boolean;
-    eventDrivenPresence: boolean;
-  };
+  presence: PresenceKnobs;
   devPanel: boolean;
   devServerUrl: string | undefined;
 }
@@ -50,9 +44,11 @@ export function readEnvironment(
     presence: {
       sensitiveMs: periodOf(env.CVL_PRESENCE_SENSITIVE_MS, SENSITIVE_POLL_MS),
       nonSensitiveMs: periodOf(env.CVL_PRESENCE_NONSENSITIVE_MS, NON_SENSITIVE_POLL_MS),
+      queryTimeoutMs: periodOf(env.CVL_PRESENCE_QUERY_TIMEOUT_MS, PRESENCE_QUERY_TIMEOUT_MS),
       steadyStateSkipQuery: env.CVL_STEADY_SKIP_QUERY === '1',
       fastPresenceHeartbeat: env.CVL_FAST_PRESENCE !== '0',
       eventDrivenPresence: env.CVL_EVENT_PRESENCE === '1',
+      debug: env.CVL_DEBUG_PRESENCE === '1',
     },
     devPanel: env.CVL_DEVPANEL === '1',
     devServerUrl: env.CVL_DEV_SERVER_URL || undefined,

@@ -12,6 +12,7 @@ import { assertModuleGovernancePartition } from '#shared/modules';
 import type { AccountPort } from './account/account-port';
 import { MockAccountHost } from './account/mock-account-host';
 import { DevSignalSource } from './card/dev-signal-source';
+import { createCard } from './card/wiring';
 import type { ClientContext } from './context';
 import { applicationName, readEnvironment } from './environment';
 import { accountHandlers } from './handlers/account';
@@ -21,6 +22,7 @@ import { devHandlers } from './handlers/dev';
 import { INITIAL_STATES } from './handlers/initial-states';
 import { navigationHandlers } from './handlers/navigation';
 import { windowHandlers } from './handlers/window';
+import { watchPower } from './lifecycle/power';
 import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
 import { GRACEFUL_QUIT, onSecondStart } from './lifecycle/second-start';
 import { OverlayCoordination } from './overlay/overlay-coordination';
@@ -61,7 +63,8 @@ function compose(): void {
   const windowManager = createWindowManager(context);
 
   // The card
-  const signals = new DevSignalSource(events, toPages);
+  const card = createCard(context, new DevSignalSource(events, toPages));
+  const { signals } = card;
 
   // What the page may show
   const overlays = new OverlayCoordination({
@@ -101,7 +104,7 @@ function compose(): void {
     ...appHandlers({ version: app.version, shell: desktop.shell }),
     ...windowHandlers(windows),
     ...accountHandlers(() => account),
-    ...cardHandlers({ signals, realStats: () => null }),
+    ...cardHandlers({ signals, realStats: () => card.real?.source.stats() ?? null }),
     ...navigationHandlers({ navigation, overlays }),
     ...devHandlers({ signals, overlays, navigation, refreshSpace: () => undefined }),
   };
@@ -118,11 +121,21 @@ function compose(): void {
   /** What needs the desktop to be ready: child processes, services that work by themselves, the window. */
   function start(): void {
     app.removeMenu();
+    card.real?.source.start();
+    watchPower({
+      power: desktop.power,
+      space,
+      spaceHost: { onSuspend: () => undefined, refresh: () => undefined },
+      resyncCard: () => card.real?.source.resync(),
+    });
 
     console.log(`[client] ${app.name} · ${app.userDataDir}`);
     console.log(`[client] ${env.devServerUrl ?? 'page from the program files'} · ${events.busId}`);
 
     const main = windowManager.open('workspace');
     main.setCloseGuard(() => quitGuard.allowsClose(() => main.close()));
+
+    const source = card.real ? 'real card, card states cannot be injected' : 'development source';
+    console.log(`[client] ${source}`);
   }
 }

@@ -1,3 +1,4 @@
+import type { PollTier } from '@corvel/card-host/poll-governor';
 import type {
   CardPreflightView,
   CardPresenceView,
@@ -55,9 +56,6 @@ export type DevInjectAction =
       overlayBrokerHealthy: boolean;
       controlLaneSaturated: boolean;
     };
-
-/** How often the card is looked at. */
-export type PollTier = 'sensitive' | 'non-sensitive' | 'idle';
 
 export type RealSourceStats =
   | { enabled: false }
