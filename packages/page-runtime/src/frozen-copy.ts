@@ -1,0 +1,141 @@
+/** A value that can't be kept: it isn't plain data, or holds something that can't be frozen. */
+export class CopyFailure extends Error {
+  override readonly name = 'CopyFailure';
+
+  constructor(
+    readonly stage: 'clone' | 'freeze',
+    cause: unknown,
+  ) {
+    super(cause instanceof Error ? cause.message : String(cause), { cause });
+  }
+}
+
+/** Records and lists made here: frozen through and through, so they are shared instead of copied again. */
+const made = new WeakSet<object>();
+
+/** Deeper than any record of ours, so it may run in a circle. */
+const MAX_DEPTH = 64;
+const TOO_DEEP = Symbol('too deep');
+
+/**
+ * A deep-frozen copy of plain data. Parts equal to those of `previous`, an earlier copy, are taken from there:
+ * a long list that changed in one place costs one item, in memory and for those who compare by identity. The
+ * copy itself is always a new record.
+ */
+export function frozenCopy<Value>(value: Value, previous?: unknown): Value {
+  const { copy, others } = attempt('clone', () => copyWhole(value, previous));
+  attempt('freeze', () => {
+    for (const part of others) freezeDeep(part, new Set());
+  });
+  return copy as Value;
+}
+
+function attempt<Result>(stage: CopyFailure['stage'], step: () => Result): Result {
+  try {
+    return step();
+  } catch (cause) {
+    throw new CopyFailure(stage, cause);
+  }
+}
+
+/** `others` are the parts that are neither records nor lists; they are still to be frozen. */
+function copyWhole(value: unknown, previous: unknown): { copy: unknown; others: object[] } {
+  const others: object[] = [];
+  try {
+    const copy = copyOf(value, previous, others, 0);
+    return { copy: copy === previous && isContainer(copy) ? madeHere(shallowCopy(copy)) : copy, others };
+  } catch (error) {
+    if (error !== TOO_DEEP) throw error;
+    // The engine's copy knows its way in circles.
+    const copy = structuredClone(value);
+    return { copy, others: [copy as object] };
+  }
+}
+
+function copyOf(value: unknown, previous: unknown, others: object[], depth: number): unknown {
+  if (typeof value !== 'object' || value === null) {
+    // The engine's own copy refuses functions and symbols, in its own words.
+    return typeof value === 'function' || typeof value === 'symbol' ? structuredClone(value) : value;
+  }
+  if (made.has(value)) return value;
+  if (depth > MAX_DEPTH) throw TOO_DEEP;
+  if (Array.isArray(value)) return copyOfList(value, previous, others, depth);
+  if (isRecord(value)) return copyOfRecord(value, previous, others, depth);
+  const copy = structuredClone(value);
+  others.push(copy);
+  return copy;
+}
+
+function copyOfRecord(
+  value: Record<string, unknown>,
+  previous: unknown,
+  others: object[],
+  depth: number,
+): unknown {
+  const copy = { ...value };
+  const keys = Object.keys(copy);
+  const earlier = isContainer(previous) && !Array.isArray(previous) ? previous : undefined;
+  let same = earlier !== undefined && Object.keys(earlier).length === keys.length;
+  for (const key of keys) {
+    const known = earlier !== undefined && Object.hasOwn(earlier, key);
+    const part = copyOf(copy[key], known ? earlier[key] : undefined, others, depth + 1);
+    copy[key] = part;
+    same &&= known && Object.is(part, earlier[key]);
+  }
+  return same ? earlier : madeHere(copy);
+}
+
+function copyOfList(
+  value: readonly unknown[],
+  previous: unknown,
+  others: object[],
+  depth: number,
+): readonly unknown[] {
+  const earlier: readonly unknown[] = Array.isArray(previous) ? previous : [];
+  let same = Array.isArray(previous) && earlier.length === value.length;
+  let byId: Map<unknown, unknown> | undefined;
+  const copy = value.map((item, at) => {
+    let counterpart = earlier[at];
+    const id = idOf(item);
+    if (id !== undefined && id !== idOf(counterpart)) {
+      // Others came or went before it.
+      byId ??= new Map(earlier.map((other) => [idOf(other), other]));
+      counterpart = byId.get(id);
+    }
+    const part = copyOf(item, counterpart, others, depth + 1);
+    same &&= Object.is(part, earlier[at]);
+    return part;
+  });
+  return same ? earlier : madeHere(copy);
+}
+
+function idOf(item: unknown): unknown {
+  return typeof item === 'object' && item !== null ? (item as { id?: unknown }).id : undefined;
+}
+
+function madeHere<Container extends object>(container: Container): Container {
+  made.add(container);
+  return Object.freeze(container);
+}
+
+function isContainer(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && made.has(value);
+}
+
+function shallowCopy(value: object): object {
+  return Array.isArray(value) ? [...value] : { ...value };
+}
+
+function isRecord(value: object): value is Record<string, unknown> {
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === null || prototype === Object.prototype;
+}
+
+function freezeDeep(value: object, visited: Set<object>): void {
+  if (visited.has(value) || Object.isFrozen(value)) return;
+  visited.add(value);
+  Object.freeze(value);
+  for (const part of Object.values(value)) {
+    if (typeof part === 'object' && part !== null) freezeDeep(part, visited);
+  }
+}
