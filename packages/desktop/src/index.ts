@@ -40,7 +40,8 @@ export interface DesktopApp {
   requestSingleInstanceLock(): Promise<boolean>;
   /** The second process's whole command line; held back until the ready continuation has run. */
   onSecondInstance(listener: (commandLine: readonly string[]) => void): Unsubscribe;
-  whenReady(): Promise<void>;
+  /** Runs the continuation once the desktop can open windows; second starts wait until it has settled. */
+  whenReady(continuation?: () => void | Promise<void>): Promise<void>;
   /** Raises "before quit", then closes every window (their guards count), then ends the process. */
   quit(): void;
   onBeforeQuit(listener: (event: Cancellable) => void): Unsubscribe;
@@ -119,8 +120,14 @@ export interface DesktopWindows {
  * absent. Events and answers reach a page in the order in which they were sent.
  */
 export interface PageChannels {
-  /** One responder for each channel; answers may leave in any order. */
-  handle(channel: string, responder: (value: unknown, pageId: number) => Promise<unknown>): void;
+  /**
+   * One responder for each channel; answers may leave in any order. `own` is false when the request doesn't
+   * come from the client's page as the window shows it now: refuse it.
+   */
+  handle(
+    channel: string,
+    responder: (value: unknown, pageId: number, own: boolean) => Promise<unknown>,
+  ): void;
   /** To every live page. */
   broadcast(channel: string, value: unknown): void;
 }

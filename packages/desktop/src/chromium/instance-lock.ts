@@ -1,0 +1,103 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, openSync, readdirSync, rmSync } from 'node:fs';
+import { connect, createServer, type Server } from 'node:net';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+
+/**
+ * One running client for each user-data folder. The holder listens on a local socket that the system closes
+ * with the process, however it ends. On Windows that is a named pipe. Elsewhere a killed holder leaves the
+ * socket's file behind; the next holder takes the next number, so that nobody ever removes a living one.
+ */
+export class InstanceLock {
+  private server: Server | null = null;
+
+  constructor(private readonly onSecond: (commandLine: readonly string[]) => void) {}
+
+  /** Gives false, after telling the holder of our command line, when another process holds it. */
+  async take(folder: string, commandLine: readonly string[]): Promise<boolean> {
+    if (process.platform === 'win32') {
+      const name = createHash('sha256').update(folder.toLowerCase()).digest('hex').slice(0, 32);
+      const pipe = `\\\\.\\pipe\\corvel-${name}`;
+      while (!(await this.listen(pipe))) {
+        if (await this.tellHolder(pipe, commandLine)) return false;
+      }
+      return true;
+    }
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    for (;;) {
+      const last = lockNumbers(folder).at(-1) ?? 0;
+      if (last > 0 && (await this.tellHolder(socketPath(folder, last), commandLine))) return false;
+      if (!(await this.listen(socketPath(folder, last + 1)))) continue;
+      for (const number of lockNumbers(folder))
+        if (number <= last) rmSync(lockFile(folder, number), { force: true });
+      return true;
+    }
+  }
+
+  private listen(path: string): Promise<boolean> {
+    return new Promise((done, failed) => {
+      const server = createServer((socket) => {
+        let text = '';
+        socket.setEncoding('utf8');
+        socket.on('data', (chunk) => {
+          text += chunk;
+          if (!text.endsWith('\n')) return;
+          socket.end('\n');
+          this.onSecond(JSON.parse(text) as string[]);
+        });
+        socket.on('error', () => undefined);
+      });
+      server.once('error', (error: NodeJS.ErrnoException) => {
+        if (error.code === 'EADDRINUSE') done(false);
+        else failed(error);
+      });
+      server.listen(path, () => {
+        // The lock alone keeps no process alive.
+        server.unref();
+        this.server = server;
+        done(true);
+      });
+    });
+  }
+
+  private async tellHolder(path: string, commandLine: readonly string[]): Promise<boolean> {
+    if (await tell(path, commandLine)) return true;
+    // A holder that is just starting has its socket's file a moment before it listens.
+    await pause(50);
+    return tell(path, commandLine);
+  }
+
+  release(): void {
+    this.server?.close();
+  }
+}
+
+function tell(path: string, commandLine: readonly string[]): Promise<boolean> {
+  return new Promise((done) => {
+    const socket = connect(path, () => socket.write(`${JSON.stringify(commandLine)}\n`));
+    socket.once('data', () => {
+      done(true);
+      socket.destroy();
+    });
+    socket.once('error', () => done(false));
+    socket.once('close', () => done(false));
+  });
+}
+
+function lockNumbers(folder: string): number[] {
+  return readdirSync(folder)
+    .flatMap((name) => /^lock\.(\d+)$/.exec(name)?.[1] ?? [])
+    .map(Number)
+    .sort((a, b) => a - b);
+}
+
+function lockFile(folder: string, number: number): string {
+  return join(folder, `lock.${number}`);
+}
+
+/** A socket's path may have about 100 characters only; on Linux the folder's handle makes any folder short. */
+function socketPath(folder: string, number: number): string {
+  if (process.platform !== 'linux') return lockFile(folder, number);
+  return `/proc/self/fd/${openSync(folder, 'r')}/lock.${number}`;
+}

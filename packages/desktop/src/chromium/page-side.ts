@@ -1,0 +1,342 @@
+import type { BridgeHost, ExposedApi } from '../bridge-host';
+import type { MessageHead, ValueCodec } from './values';
+
+/*
+ * The functions of this file run in the page's process, from their source text. Each of them uses nothing from
+ * outside itself but its parameters and the browser's own objects.
+ *
+ * The bridge script has a context of its own. It shares the document with the page, but no object: the two
+ * meet on a node that belongs to no document and that only they know, and copy values through its events.
+ */
+
+type AnyFunction = (...args: unknown[]) => unknown;
+
+/** One value on its way across: copied, or a function that stays where it is. */
+type Crossing = { value: unknown } | { function: number };
+type Failure = { name: string; message: string };
+type Answer = { result: Crossing } | { promise: number } | { failure: Failure };
+type Question =
+  | { ask: 'call'; function: number; args: Crossing[] }
+  | { ask: 'settle'; promise: number; outcome: { result: Crossing } | { failure: Failure } }
+  | { ask: 'forget'; function: number }
+  | { ask: 'expose'; name: string; api: ApiShape }
+  | { ask: 'start' };
+
+export interface ApiShape {
+  [name: string]: { record: ApiShape } | { item: Crossing };
+}
+
+/** One side's end of the crossing; both contexts run this same code. */
+export function crossingEnd(port: EventTarget, incoming: string, outgoing: string) {
+  const given = new Map<number, AnyFunction>();
+  const givenIds = new WeakMap<AnyFunction, number>();
+  const taken = new Map<number, WeakRef<AnyFunction>>();
+  const promises = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
+  let lastId = 0;
+  let answer: Answer | null = null;
+
+  // A function that nobody here holds any more can go on the other side too.
+  const dropped = new FinalizationRegistry<number>((id) => {
+    if (taken.get(id)?.deref() !== undefined) return;
+    taken.delete(id);
+    ask({ ask: 'forget', function: id });
+  });
+
+  function failureOf(error: unknown): Failure {
+    return error instanceof Error
+      ? { name: error.name, message: error.message }
+      : { name: 'Error', message: String(error) };
+  }
+
+  function errorOf({ name, message }: Failure): Error {
+    const error = new Error(message);
+    if (name !== 'Error') error.name = name;
+    return error;
+  }
+
+  function give(value: unknown): Crossing {
+    if (typeof value !== 'function') return { value };
+    const known = givenIds.get(value as AnyFunction);
+    const id = known ?? ++lastId;
+    givenIds.set(value as AnyFunction, id);
+    given.set(id, value as AnyFunction);
+    return { function: id };
+  }
+
+  /** The same function of the other side is the same function here, for as long as somebody holds it. */
+  function take(item: Crossing): unknown {
+    if ('value' in item) return item.value;
+    const id = item.function;
+    const known = taken.get(id)?.deref();
+    if (known) return known;
+    const stand: AnyFunction = (...args) => call(id, args);
+    taken.set(id, new WeakRef(stand));
+    dropped.register(stand, id);
+    return stand;
+  }
+
+  function call(id: number, args: unknown[]): unknown {
+    const reply = ask({ ask: 'call', function: id, args: args.map(give) });
+    if (reply === null) throw new TypeError('the value cannot be copied');
+    if ('failure' in reply) throw errorOf(reply.failure);
+    if ('result' in reply) return take(reply.result);
+    return new Promise((resolve, reject) => promises.set(reply.promise, { resolve, reject }));
+  }
+
+  /** The other side answers before the event's dispatch returns. Null: the question could not be copied. */
+  function ask(question: Question): Answer | null {
+    answer = null;
+    port.dispatchEvent(new CustomEvent(outgoing, { detail: question }));
+    const reply = answer;
+    answer = null;
+    return reply;
+  }
+
+  function settle(promise: number, outcome: { result: Crossing } | { failure: Failure }): void {
+    if (ask({ ask: 'settle', promise, outcome }) !== null) return;
+    const failure = { name: 'TypeError', message: 'the value cannot be copied' };
+    ask({ ask: 'settle', promise, outcome: { failure } });
+  }
+
+  function respond(question: Question): Answer {
+    const done: Answer = { result: { value: undefined } };
+    switch (question.ask) {
+      case 'call': {
+        const target = given.get(question.function);
+        if (!target) return { failure: { name: 'Error', message: 'the function is gone' } };
+        const result = target(...question.args.map(take));
+        if (!(result instanceof Promise)) return { result: give(result) };
+        const promise = ++lastId;
+        result.then(
+          (value) => settle(promise, { result: give(value) }),
+          (error) => settle(promise, { failure: failureOf(error) }),
+        );
+        return { promise };
+      }
+      case 'settle': {
+        const waiting = promises.get(question.promise);
+        promises.delete(question.promise);
+        if ('failure' in question.outcome) waiting?.reject(errorOf(question.outcome.failure));
+        else waiting?.resolve(take(question.outcome.result));
+        return done;
+      }
+      case 'forget':
+        given.delete(question.function);
+        return done;
+      case 'expose':
+        end.onExpose(question.name, question.api);
+        return done;
+      case 'start':
+        end.onStart();
+        return done;
+    }
+  }
+
+  port.addEventListener(incoming, (event) => {
+    const question = (event as CustomEvent<Question | null>).detail;
+    // What can't be copied arrives as null: the asker finds no answer.
+    if (question === null) return;
+    let reply: Answer;
+    try {
+      reply = respond(question);
+    } catch (error) {
+      reply = { failure: failureOf(error) };
+    }
+    port.dispatchEvent(new CustomEvent(`${outgoing}-answer`, { detail: reply }));
+  });
+  port.addEventListener(`${incoming}-answer`, (event) => {
+    answer = (event as CustomEvent<Answer | null>).detail;
+  });
+
+  const end = {
+    ask,
+    give,
+    take,
+    onExpose: (_name: string, _api: ApiShape): void => undefined,
+    onStart: (): void => undefined,
+  };
+  return end;
+}
+
+type CrossingEnd = typeof crossingEnd;
+
+/** In the page's own context, before any of its scripts: puts there what the bridge exposes. */
+export function pageContext(makeEnd: CrossingEnd): void {
+  let port: EventTarget | null = null;
+  addEventListener(
+    'corvel-port',
+    (event) => {
+      port = (event as MouseEvent).relatedTarget;
+    },
+    { once: true },
+  );
+  dispatchEvent(new Event('corvel-page'));
+  if (port === null) return;
+
+  const end = makeEnd(port, 'to-page', 'to-bridge');
+  const build = (shape: ApiShape): object => {
+    const api: Record<string, unknown> = {};
+    for (const [name, part] of Object.entries(shape)) {
+      api[name] = 'record' in part ? build(part.record) : end.take(part.item);
+    }
+    return Object.freeze(api);
+  };
+  end.onExpose = (name, shape) => {
+    Object.defineProperty(globalThis, name, { value: build(shape), enumerable: true });
+  };
+  end.ask({ ask: 'start' });
+}
+
+export interface BridgeSettings {
+  /** The client's page, without fragment: no other document gets a bridge. */
+  page: string;
+  socket: string;
+  protocol: string;
+  env: Record<string, string>;
+  /** Whether keys are reported to the main process (for the developer tools only). */
+  watchKeys: boolean;
+}
+
+/** What the window tells of itself, beside requests and events. */
+export type WindowNews =
+  | { what: 'focus' | 'blur' | 'resized' | 'shown' }
+  | { what: 'key'; key: string; control: boolean; meta: boolean; shift: boolean };
+
+/** In the bridge's context: prepares `bridgeHost`. Gives false where the document isn't the client's page. */
+export function bridgeContext(makeEnd: CrossingEnd, codec: ValueCodec, settings: BridgeSettings): boolean {
+  if (window.top !== window || location.href.replace(/#.*/s, '') !== settings.page) return false;
+
+  const exposed: [string, ApiShape][] = [];
+  const port = document.createComment('');
+  const end = makeEnd(port, 'to-bridge', 'to-page');
+  let started = false;
+  end.onStart = () => {
+    started = true;
+    for (const [name, api] of exposed) end.ask({ ask: 'expose', name, api });
+  };
+  addEventListener(
+    'corvel-page',
+    () => dispatchEvent(new MouseEvent('corvel-port', { relatedTarget: port })),
+    { once: true },
+  );
+
+  const describe = (api: ExposedApi): ApiShape => {
+    const shape: ApiShape = {};
+    for (const [name, part] of Object.entries(api)) {
+      shape[name] =
+        typeof part === 'object' && part !== null ? { record: describe(part) } : { item: end.give(part) };
+    }
+    return shape;
+  };
+
+  const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
+  const listeners = new Map<string, ((value: unknown) => void)[]>();
+  let lastCall = 0;
+  let socket: WebSocket | null = null;
+  let waiting: (string | Uint8Array)[] = [];
+
+  const post = (head: MessageHead, value: unknown): void => {
+    for (const part of codec.write(head, value)) {
+      if (socket?.readyState === WebSocket.OPEN) socket.send(part as string);
+      else waiting.push(part);
+    }
+  };
+
+  const receive = (head: MessageHead, value: unknown): void => {
+    if (head.kind === 'event') {
+      for (const listener of listeners.get(head.channel) ?? []) listener(value);
+    } else if (head.kind === 'answer') {
+      const call = calls.get(head.id);
+      calls.delete(head.id);
+      if (head.ok) call?.resolve(value);
+      else call?.reject(new Error(String(value)));
+    }
+  };
+
+  /** Called by the main process with a secret that is good for this one connection. */
+  const connect = (secret: string): void => {
+    const next = new WebSocket(settings.socket, [settings.protocol, secret]);
+    next.binaryType = 'arraybuffer';
+    const read = codec.reader(receive);
+    next.onmessage = (event) => read(event.data);
+    next.onopen = () => {
+      socket = next;
+      for (const part of waiting) next.send(part as string);
+      waiting = [];
+    };
+    next.onclose = () => {
+      if (socket !== next) return;
+      socket = null;
+      for (const call of calls.values()) call.reject(new Error('the connection to the main process broke'));
+      calls.clear();
+    };
+  };
+
+  const host: BridgeHost = {
+    invoke: (channel, value) =>
+      new Promise((resolve, reject) => {
+        const id = ++lastCall;
+        post({ kind: 'call', id, channel }, value);
+        calls.set(id, { resolve, reject });
+      }),
+    on: (channel, listener) => {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+    },
+    expose: (name, api) => {
+      const shape = describe(api);
+      exposed.push([name, shape]);
+      if (started) end.ask({ ask: 'expose', name, api: shape });
+    },
+    env: Object.freeze(settings.env),
+  };
+  Object.assign(globalThis, { bridgeHost: host, corvelConnect: connect });
+
+  const tell = (news: WindowNews): void => post({ kind: 'window' }, news);
+  addEventListener('focus', () => tell({ what: 'focus' }));
+  addEventListener('blur', () => tell({ what: 'blur' }));
+  addEventListener('resize', () => tell({ what: 'resized' }));
+  document.addEventListener('visibilitychange', () => tell({ what: 'shown' }));
+  if (settings.watchKeys) {
+    addEventListener(
+      'keydown',
+      ({ key, ctrlKey, metaKey, shiftKey }) =>
+        tell({ what: 'key', key, control: ctrlKey, meta: metaKey, shift: shiftKey }),
+      true,
+    );
+  }
+  return true;
+}
+
+/** In the bridge's context too: the window behaves as a program's, not as a browser's. */
+export function windowManners(): void {
+  /** Keys with Ctrl that edit text; all others would do something of the browser's own. */
+  const editing = /^(?:[acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert|Enter|Control|Shift|Alt| )$/i;
+  const browserOwn = (event: KeyboardEvent): boolean => {
+    if (event.getModifierState('AltGraph') || (event.ctrlKey && event.altKey)) return false;
+    if (/^(?:F\d+|Browser\w+|Launch\w+)$/.test(event.key)) return !event.altKey;
+    if (event.altKey) return event.key !== 'Alt' && event.key !== 'Tab';
+    if (event.ctrlKey || event.metaKey) return !editing.test(event.key);
+    return event.shiftKey && event.key === 'Escape';
+  };
+  // In the capture phase, so that no script of the page can leave a key to the browser.
+  const refuse = (type: string, when: (event: Event) => boolean) =>
+    addEventListener(
+      type,
+      (event) => {
+        if (when(event)) event.preventDefault();
+      },
+      { capture: true, passive: false },
+    );
+  refuse('keydown', (event) => browserOwn(event as KeyboardEvent));
+  refuse('contextmenu', () => true);
+  refuse('wheel', (event) => (event as WheelEvent).ctrlKey);
+  // The side buttons would go back in the history, the middle one opens links and pastes.
+  refuse('mouseup', (event) => (event as MouseEvent).button > 2);
+  refuse('auxclick', () => true);
+  // A file dropped where the page takes none would be opened in its place.
+  refuse('dragover', () => true);
+  refuse('drop', () => true);
+
+  // The question itself is never shown: it hands the decision to the main process.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+}

@@ -1,0 +1,79 @@
+import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto';
+import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import type { ProtectedStorage } from '..';
+
+const VERSION = 1;
+
+/**
+ * Small secrets under a key that lies in the user's own folder, readable by them alone, and counts only
+ * together with this computer's identity.
+ */
+export function createProtectedStorage(folder: () => string): ProtectedStorage {
+  let cached: { folder: string; key: Buffer } | null = null;
+
+  function key(): Buffer {
+    const place = folder();
+    if (cached?.folder !== place) {
+      const secret = readOrMake(join(place, 'protected-storage.key'));
+      const bound = hkdfSync('sha256', secret, computerId(), 'corvel protected storage', 32);
+      cached = { folder: place, key: Buffer.from(bound) };
+    }
+    return cached.key;
+  }
+
+  return {
+    isAvailable: () => {
+      try {
+        return key().length > 0;
+      } catch {
+        return false;
+      }
+    },
+    encrypt: (text) => {
+      const nonce = randomBytes(12);
+      const cipher = createCipheriv('aes-256-gcm', key(), nonce);
+      const content = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+      return new Uint8Array(Buffer.concat([Buffer.of(VERSION), nonce, cipher.getAuthTag(), content]));
+    },
+    decrypt: (bytes) => {
+      if (bytes[0] !== VERSION || bytes.length < 29) throw new Error('not a protected value');
+      const decipher = createDecipheriv('aes-256-gcm', key(), bytes.subarray(1, 13));
+      decipher.setAuthTag(bytes.subarray(13, 29));
+      return Buffer.concat([decipher.update(bytes.subarray(29)), decipher.final()]).toString('utf8');
+    },
+  };
+}
+
+function computerId(): string {
+  for (const file of ['/etc/machine-id', '/var/lib/dbus/machine-id']) {
+    try {
+      const id = readFileSync(file, 'utf8').trim();
+      if (id !== '') return id;
+    } catch {
+      // Try the next.
+    }
+  }
+  return hostname();
+}
+
+function readOrMake(file: string): Buffer {
+  try {
+    return readFileSync(file);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+  mkdirSync(join(file, '..'), { recursive: true, mode: 0o700 });
+  // Whole from the start, and never replaced: whatever was protected under an earlier key would be lost.
+  const draft = `${file}.${process.pid}.tmp`;
+  try {
+    writeFileSync(draft, randomBytes(32), { mode: 0o600, flush: true });
+    linkSync(draft, file);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  } finally {
+    rmSync(draft, { force: true });
+  }
+  return readFileSync(file);
+}

@@ -1,0 +1,52 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+export interface ProgramEnd {
+  /** Null when it could not be started or was killed. */
+  code: number | null;
+  output: string;
+  errors: string;
+}
+
+/** Runs a program to its end. */
+export function runProgram(command: string, args: readonly string[], input = ''): Promise<ProgramEnd> {
+  return new Promise((done) => {
+    let child: ChildProcess;
+    try {
+      child = spawn(command, args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
+    } catch (error) {
+      done({ code: null, output: '', errors: String(error) });
+      return;
+    }
+    let output = '';
+    let errors = '';
+    child.stdout?.setEncoding('utf8').on('data', (text) => {
+      output += text;
+    });
+    child.stderr?.setEncoding('utf8').on('data', (text) => {
+      errors += text;
+    });
+    // A program that doesn't read its input may close it first.
+    child.stdin?.on('error', () => undefined);
+    child.stdin?.end(input);
+    child.once('error', (error) => done({ code: null, output, errors: error.message }));
+    child.once('close', (code) => done({ code, output, errors }));
+  });
+}
+
+/** The first of these programs that this computer has. */
+export function findProgram(names: readonly string[], env: NodeJS.ProcessEnv): string | null {
+  for (const folder of (env.PATH ?? '').split(delimiter)) {
+    for (const name of names) {
+      const path = join(folder, name);
+      try {
+        accessSync(path, constants.X_OK);
+        return path;
+      } catch {
+        // Not here.
+      }
+    }
+  }
+  return null;
+}

@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest';
+import { valueCodec } from './values';
+
+const { pack, unpack } = valueCodec();
+
+function travel(value: unknown): unknown {
+  const { json, bytes } = pack(value);
+  return unpack({ json: JSON.parse(JSON.stringify(json)), bytes });
+}
+
+it.each<[string, unknown]>([
+  ['nothing at all', undefined],
+  ['null', null],
+  ['a record of plain fields', { text: 'é', number: 1.5, yes: true, none: null, list: [1, [2]] }],
+  ['an absent place in a list', [undefined, null]],
+  ['numbers without a JSON form', [Number.NaN, Number.POSITIVE_INFINITY, 2n ** 64n]],
+  ['dates', [new Date(0), new Date(Number.NaN)]],
+  ['maps and sets, nested', new Map<unknown, unknown>([[{ a: 1 }, new Set([new Map([[1, undefined]])])]])],
+  ['bytes at any depth', { files: [{ data: new Uint8Array([0, 255]) }], empty: new Uint8Array() }],
+  ['records that look like marked values', { $: ['bytes', 0], inner: { $: { $: 'date' } } }],
+])('%s', (_case, value) => expect(travel(value)).toStrictEqual(value));
+
+it('keeps a field without a value absent', () => {
+  expect(travel({ a: undefined, b: null })).toStrictEqual({ b: null });
+});
+
+it('keeps a field named like the prototype a mere field', () => {
+  const copy = travel(JSON.parse('{"__proto__": {"admin": true}}')) as { admin?: boolean };
+  expect(Object.keys(copy)).toEqual(['__proto__']);
+  expect(copy.admin).toBeUndefined();
+});
+
+it('refuses what has no meaning on the other side', () => {
+  const cycle: { self?: unknown } = {};
+  cycle.self = cycle;
+  for (const value of [() => 1, Symbol('s'), new Error('e'), cycle]) expect(() => pack(value)).toThrow();
+});

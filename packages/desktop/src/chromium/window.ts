@@ -1,0 +1,404 @@
+import { readFileSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
+import { toNative } from '@corvel/windows-files';
+import type { WebSocket } from 'ws';
+import type {
+  Cancellable,
+  DesktopWindow,
+  DevTools,
+  PageKey,
+  Unsubscribe,
+  WindowEvent,
+  WindowOptions,
+} from '..';
+import { Browser } from './browser';
+import { deferred } from './deferred';
+import type { Params } from './devtools-pipe';
+import { PageServer } from './page-server';
+import {
+  type BridgeSettings,
+  bridgeContext,
+  crossingEnd,
+  pageContext,
+  type WindowNews,
+  windowManners,
+} from './page-side';
+import { mayGoOn, Signal } from './signal';
+import { type MessageHead, valueCodec } from './values';
+
+const BRIDGE_CONTEXT = 'corvel-bridge';
+const codec = valueCodec();
+
+export interface WindowHost {
+  profiles: string;
+  /** Variables that the bridge script may read. */
+  env: Record<string, string>;
+  onRequest(channel: string, value: unknown, window: ChromiumWindow, own: boolean): Promise<unknown>;
+  onFocus(window: ChromiumWindow): void;
+  onClosed(window: ChromiumWindow): void;
+}
+
+type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+export class ChromiumWindow implements DesktopWindow {
+  private readonly server = new PageServer();
+  private browser: Browser | null = null;
+  private session = '';
+  private windowId = 0;
+  private state: State = 'normal';
+  private opened = false;
+  private destroyed = false;
+  private hasFocus = false;
+  /** The client's page, without fragment. */
+  private page = '';
+  private secret = '';
+  private socket: WebSocket | null = null;
+  /** True while we ourselves load or close the page: its closing question is answered with yes. */
+  private leaving = false;
+  private wasReady = false;
+  /** Operations asked for before the window is there, and after that one at a time. */
+  private operations: Promise<unknown>;
+  private readonly attached = deferred();
+  private readonly signals = new Map<WindowEvent, Signal>();
+  private readonly closing = new Signal<Cancellable>();
+  private readonly keys = new Signal<PageKey>();
+
+  constructor(
+    readonly pageId: number,
+    private readonly options: WindowOptions,
+    private readonly host: WindowHost,
+  ) {
+    this.operations = this.attached.promise;
+  }
+
+  on(event: WindowEvent, listener: () => void): Unsubscribe {
+    return this.signal(event).on(listener);
+  }
+
+  onClose(listener: (event: Cancellable) => void): Unsubscribe {
+    return this.closing.on(listener);
+  }
+
+  isDestroyed(): boolean {
+    return this.destroyed;
+  }
+
+  isMinimized(): boolean {
+    return this.state === 'minimized';
+  }
+
+  isMaximized(): boolean {
+    return this.state === 'maximized';
+  }
+
+  isFocused(): boolean {
+    return this.hasFocus;
+  }
+
+  show(): void {
+    this.enqueue(() => this.send('Page.bringToFront'));
+  }
+
+  focus(): void {
+    this.show();
+  }
+
+  restore(): void {
+    if (this.state === 'minimized') this.setState('normal');
+  }
+
+  minimize(): void {
+    this.setState('minimized');
+  }
+
+  maximize(): void {
+    this.setState('maximized');
+  }
+
+  unmaximize(): void {
+    if (this.state === 'maximized') this.setState('normal');
+  }
+
+  close(): void {
+    this.askToClose();
+  }
+
+  /** Gives false when a listener refused. */
+  askToClose(): boolean {
+    if (this.destroyed) return true;
+    if (!mayGoOn(this.closing)) return false;
+    this.leaving = true;
+    this.enqueue(() => this.send('Page.close'));
+    return true;
+  }
+
+  /** The page's process owns the system's clipboard. */
+  async copyText(text: string): Promise<void> {
+    const expression = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
+    await this.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true });
+  }
+
+  loadFile(path: string, fragment: string): void {
+    const file = toNative(path);
+    this.server.serveFolder(dirname(file));
+    this.load(() => `${this.server.origin}/${basename(file)}`, `#${fragment}`);
+  }
+
+  loadUrl(url: string): void {
+    const { origin } = new URL(url);
+    this.server.allowOrigin(origin);
+    const [page = '', fragment = ''] = url.split(/(?=#)/, 2);
+    this.load(() => new URL(page).href, fragment);
+  }
+
+  readonly devTools: DevTools = {
+    isOpen: () => false,
+    open: () => undefined,
+    close: () => undefined,
+    onKey: (listener) => this.keys.on(listener),
+  };
+
+  /** To the page, if there is one that listens. */
+  post(parts: readonly (string | Uint8Array)[]): void {
+    if (this.socket?.readyState !== 1) return;
+    for (const part of parts) this.socket.send(part);
+  }
+
+  private signal(event: WindowEvent): Signal {
+    const signal = this.signals.get(event) ?? new Signal();
+    this.signals.set(event, signal);
+    return signal;
+  }
+
+  private send(method: string, params: Params = {}): Promise<Params> {
+    if (!this.browser) return Promise.reject(new Error('the window is gone'));
+    return this.browser.pipe.send(method, params, this.session);
+  }
+
+  private enqueue(operation: () => Promise<unknown>): void {
+    this.operations = this.operations.then(operation).catch((error: Error) => {
+      if (!this.destroyed) console.warn(`[desktop] ${error.message}`);
+    });
+  }
+
+  private load(page: () => string, fragment: string): void {
+    if (this.opened) {
+      this.enqueue(async () => {
+        this.leaving = true;
+        this.page = page();
+        await this.send('Page.navigate', { url: `${this.page}${fragment}` });
+        // The same address with another fragment would only move within the document.
+        await this.send('Page.reload');
+      });
+      return;
+    }
+    this.opened = true;
+    this.server
+      .listen()
+      .then(() => {
+        this.page = page();
+        this.start(`${this.page}${fragment}`);
+      })
+      .catch((error: Error) => {
+        console.error(`[desktop] the window did not open: ${error.message}`);
+        this.end();
+      });
+  }
+
+  private start(url: string): void {
+    const prepared = deferred();
+    this.server.holdPageUntil(prepared.promise);
+    const browser = Browser.start({
+      url,
+      width: this.options.width,
+      height: this.options.height,
+      profiles: this.host.profiles,
+    });
+    this.browser = browser;
+    browser.pipe.on('Target.attachedToTarget', (params) => {
+      const { sessionId, targetInfo } = params as unknown as {
+        sessionId: string;
+        targetInfo: { targetId: string };
+      };
+      if (this.session !== '') {
+        // The page has one window, and nothing it does opens another.
+        void browser.pipe
+          .send('Target.closeTarget', { targetId: targetInfo.targetId })
+          .catch(() => undefined);
+        return;
+      }
+      this.session = sessionId;
+      this.prepare(browser)
+        .then(prepared.resolve)
+        .catch((error: Error) => console.error(`[desktop] the window did not open: ${error.message}`));
+    });
+    browser.pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
+      if (sessionId === this.session) this.end();
+    });
+    browser.pipe
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      })
+      .catch(() => undefined);
+    void browser.ended.then(() => this.end());
+  }
+
+  /** Everything that must be in place before the page's first document. */
+  private async prepare({ pipe }: Browser): Promise<void> {
+    const on = (event: string, listener: (params: Params) => void) => pipe.on(event, listener, this.session);
+    on('Page.frameNavigated', ({ frame }) =>
+      this.onDocument(frame as { id: string; parentId?: string; url: string }),
+    );
+    on('Page.domContentEventFired', () => this.onContent());
+    on('Page.loadEventFired', () => this.signal('loaded').raise());
+    on('Page.javascriptDialogOpening', ({ type }) => this.onPageDialog(String(type)));
+    const settings: BridgeSettings = {
+      page: this.page,
+      socket: this.server.socketUrl,
+      protocol: this.server.protocol,
+      env: this.host.env,
+      watchKeys: false,
+    };
+    const bridgeScript = readFileSync(toNative(this.options.bridgeScript), 'utf8');
+    const bridge = `(() => {
+      const makeEnd = ${crossingEnd};
+      if (!(${bridgeContext})(makeEnd, (${valueCodec})(), ${JSON.stringify(settings)})) return;
+      (${windowManners})();
+      ${bridgeScript}
+    })()`;
+    const page = `(${pageContext})(${crossingEnd})`;
+    await Promise.all([
+      this.send('Page.enable'),
+      this.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge, worldName: BRIDGE_CONTEXT }),
+      this.send('Page.addScriptToEvaluateOnNewDocument', { source: page }),
+      this.send('Runtime.runIfWaitingForDebugger'),
+      this.send('Browser.getWindowForTarget').then(({ windowId }) => {
+        this.windowId = windowId as number;
+      }),
+    ]);
+    this.attached.resolve();
+  }
+
+  private onDocument(frame: { id: string; parentId?: string; url: string }): void {
+    if (frame.parentId !== undefined) return;
+    this.socket?.terminate();
+    this.socket = null;
+    this.server.withdraw(this.secret);
+    if (frame.url !== this.page) return;
+    void this.connect(frame.id);
+  }
+
+  /** Hands the bridge of this document, and nobody else, what it needs to reach us. */
+  private async connect(frameId: string): Promise<void> {
+    this.secret = this.server.admit((socket) => this.talk(socket));
+    const expression = `corvelConnect(${JSON.stringify(this.secret)})`;
+    const { executionContextId } = await this.send('Page.createIsolatedWorld', {
+      frameId,
+      worldName: BRIDGE_CONTEXT,
+    });
+    // As a user's gesture: Chromium asks before it closes a page only once somebody has touched it.
+    await this.send('Runtime.evaluate', { expression, contextId: executionContextId, userGesture: true });
+    this.leaving = false;
+  }
+
+  private talk(socket: WebSocket): void {
+    this.socket = socket;
+    socket.binaryType = 'arraybuffer';
+    const read = codec.reader((head, value) => {
+      if (head.kind === 'call') void this.answer(socket, head.id, head.channel, value);
+      else if (head.kind === 'window') this.onNews(value as WindowNews);
+    });
+    socket.on('message', (data: ArrayBuffer | Buffer, isBinary) => {
+      read(isBinary ? (data as ArrayBuffer) : Buffer.from(data as ArrayBuffer).toString('utf8'));
+    });
+    socket.on('error', () => undefined);
+  }
+
+  private async answer(socket: WebSocket, id: number, channel: string, value: unknown): Promise<void> {
+    const reply = (head: MessageHead, result: unknown) => {
+      for (const part of codec.write(head, result)) socket.send(part);
+    };
+    try {
+      const result = await this.host.onRequest(channel, value, this, this.socket === socket);
+      reply({ kind: 'answer', id, ok: true }, result);
+    } catch (error) {
+      reply({ kind: 'answer', id, ok: false }, error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  private onContent(): void {
+    if (this.wasReady) return;
+    this.wasReady = true;
+    this.signal('ready-to-show').raise();
+  }
+
+  private onNews(news: WindowNews): void {
+    switch (news.what) {
+      case 'focus':
+        this.hasFocus = true;
+        this.signal('focus').raise();
+        this.host.onFocus(this);
+        break;
+      case 'blur':
+        this.hasFocus = false;
+        break;
+      case 'key':
+        this.keys.raise(news);
+        break;
+      default:
+        void this.readState().catch(() => undefined);
+    }
+  }
+
+  /** The browser itself never decides: it asks whenever the page is about to go. */
+  private onPageDialog(type: string): void {
+    const accept = type !== 'beforeunload' || this.leaving || mayGoOn(this.closing);
+    void this.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
+  }
+
+  private async readState(): Promise<void> {
+    const { bounds } = await this.send('Browser.getWindowBounds', { windowId: this.windowId });
+    this.noteState((bounds as { windowState: State }).windowState);
+  }
+
+  private setState(state: State): void {
+    this.enqueue(async () => {
+      const { bounds } = await this.send('Browser.getWindowBounds', { windowId: this.windowId });
+      const now = (bounds as { windowState: State }).windowState;
+      if (now === state) return;
+      // From one special state into another leads through the normal one.
+      if (now !== 'normal' && state !== 'normal') await this.setBounds('normal');
+      await this.setBounds(state);
+      this.noteState(state);
+    });
+  }
+
+  private setBounds(windowState: State): Promise<Params> {
+    return this.send('Browser.setWindowBounds', { windowId: this.windowId, bounds: { windowState } });
+  }
+
+  private noteState(state: State): void {
+    const before = this.state;
+    this.state = state;
+    if (state === 'maximized' && before !== 'maximized') this.signal('maximize').raise();
+    if (before === 'maximized' && state === 'normal') this.signal('unmaximize').raise();
+  }
+
+  /** Settles once nothing of the window is left, its profile included. */
+  async whenGone(): Promise<void> {
+    await this.browser?.ended;
+  }
+
+  private end(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.browser?.close();
+    this.hasFocus = false;
+    this.server.close();
+    this.signal('closed').raise();
+    this.host.onClosed(this);
+  }
+}

@@ -1,0 +1,86 @@
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Desktop, DesktopWindow } from '@corvel/desktop';
+import { createChromiumDesktop } from '@corvel/desktop/chromium';
+import { toWindows } from '@corvel/windows-files';
+import { chromium, type Page } from 'playwright-core';
+
+export interface OpenDesktop {
+  desktop: Desktop;
+  window: DesktopWindow;
+  /** The window's page through the browser library, as somebody else's program would see it. */
+  page: Page;
+  folder: string;
+  stop(): Promise<void>;
+}
+
+const PAGE = '<!doctype html><title>Corvel</title><script src="page.js"></script><main>Corvel</main>';
+
+/** A desktop with one window over a page of its own, in this process. */
+export async function openDesktop(options: { bridge: string; script?: string }): Promise<OpenDesktop> {
+  const folder = mkdtempSync(join(tmpdir(), 'desktop-'));
+  const write = (name: string, text: string) => writeFileSync(join(folder, name), text);
+  mkdirSync(join(folder, 'dist', 'renderer'), { recursive: true });
+  mkdirSync(join(folder, 'dist', 'main'));
+  write('package.json', '{"version": "1.2.3"}');
+  write('dist/renderer/index.html', PAGE);
+  write('dist/renderer/page.js', options.script ?? '');
+  write('dist/bridge.js', options.bridge);
+  write('browser', '#!/bin/sh\nexec chromium --remote-debugging-port=0 "$@"\n');
+  chmodSync(join(folder, 'browser'), 0o700);
+  process.env.XDG_CONFIG_HOME = join(folder, 'data');
+  process.env.CVL_BROWSER = join(folder, 'browser');
+  process.env.CVL_POWER_PROGRAM = '/bin/true';
+
+  const desktop = createChromiumDesktop({
+    mainScriptDir: join(folder, 'dist', 'main'),
+    exit: () => undefined,
+  });
+  await desktop.app.whenReady();
+  const window = desktop.windows.create({
+    width: 1600,
+    height: 1000,
+    minWidth: 1200,
+    minHeight: 800,
+    frameless: true,
+    hidden: true,
+    title: 'Corvel',
+    bridgeScript: toWindows(join(folder, 'dist', 'bridge.js')),
+  });
+  const loaded = new Promise<void>((done) => window.on('loaded', done));
+  window.loadFile(toWindows(join(folder, 'dist', 'renderer', 'index.html')), '/workspace');
+  await loaded;
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await debugPort(folder)}`);
+  const page = browser.contexts()[0]?.pages()[0];
+  if (!page) throw new Error('the window has no page');
+  // Without a listener the library answers the closing question itself.
+  page.on('dialog', () => undefined);
+  return {
+    desktop,
+    window,
+    page,
+    folder,
+    stop: async () => {
+      const closed = new Promise<void>((done) => window.on('closed', done));
+      if (!window.isDestroyed()) {
+        window.close();
+        await closed;
+      }
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    },
+  };
+}
+
+async function debugPort(folder: string): Promise<string> {
+  const profiles = join(folder, 'data', 'CvlClient', 'window');
+  for (;;) {
+    const profile = readdirSync(profiles)[0] ?? '';
+    try {
+      return readFileSync(join(profiles, profile, 'DevToolsActivePort'), 'utf8').split('\n')[0] ?? '';
+    } catch {
+      await pause(20);
+    }
+  }
+}
