@@ -90,6 +90,14 @@ export function Dialog({
     };
   }, [open, initialFocusRef]);
 
+  // What had the focus can vanish with the dialog's next step; then it starts again at the top of the new one.
+  useLayoutEffect(() => {
+    const paper = paperRef.current;
+    if (!open || paper === null || openDialogs.at(-1) !== paper) return;
+    if (document.activeElement === document.body)
+      (focusableIn(paper)[0] ?? paper).focus({ preventScroll: true });
+  });
+
   if (presence === 'gone') return null;
   return createPortal(
     <div className="cvl-dialog" data-state={presence} role="presentation" data-testid={testId}>

@@ -36,7 +36,15 @@ export function ButtonSection() {
         </Show>
       ))}
       <Show name="white, for solid grounds">
-        <div style={{ padding: 16, borderRadius: 8, background: 'var(--cvl-primary-darker)' }}>
+        <div
+          style={{
+            display: 'flex',
+            gap: 16,
+            padding: 16,
+            borderRadius: 8,
+            background: 'var(--cvl-primary-darker)',
+          }}
+        >
           {VARIANTS.filter((variant) => variant !== 'soft').map((variant) => (
             <Button key={variant} variant={variant} color="white">
               查看详情

@@ -2,6 +2,7 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { SnackbarStack } from '..';
 import { SECTIONS } from './sections';
+import '../fonts';
 import './gallery.css';
 
 createRoot(document.getElementById('root')!).render(
