@@ -1,0 +1,110 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type CardAdapter, createCardAdapter } from '@corvel/card-adapter';
+import {
+  type GmCardPort,
+  makeAdapterGmPort,
+  NativeHostSupervisor,
+  NativeSessionGate,
+} from '@corvel/card-host';
+import type { ChildHandle } from '@corvel/desktop';
+import { startChild } from '@corvel/desktop/chromium/child';
+import { NativeHostBindingProxy, type SpawnNativeHost } from '@corvel/native-card';
+import type { RendererCardEvent } from '@corvel/shell-contract/card-presence';
+import { createNativeHostSpawner } from '@corvel/shell-host/native-host-spawner';
+import { toWindows } from '@corvel/windows-files';
+import { type CardLevers, cardLevers } from '../../simulators/card/levers';
+import { DevSignalSource } from '../../src/main/card/dev-signal-source';
+import { RealCardSource } from '../../src/main/card/real-card-source';
+
+const PROGRAM = join(import.meta.dirname, '..', '..', 'dist', 'main', 'native-host.js');
+
+/** The card host program, with a card and a computer of its own. */
+export interface CardHostProgram {
+  spawn: SpawnNativeHost;
+  /** The processes started so far. */
+  hosts: readonly ChildHandle[];
+  card: CardLevers;
+  /** Ends them, and forgets the card. */
+  remove(): void;
+}
+
+export function cardHostProgram(): CardHostProgram {
+  const folder = mkdtempSync(join(tmpdir(), 'corvel-card-'));
+  const card = cardLevers(folder);
+  const hosts: ChildHandle[] = [];
+  const spawn = createNativeHostSpawner({
+    entryPath: toWindows(PROGRAM),
+    startChild: (options) => {
+      const host = startChild({ ...options, env: { ...options.env, CVL_CARD_FOLDER: folder } });
+      hosts.push(host);
+      return host;
+    },
+  });
+  return { spawn, hosts, card, remove: () => rmSync(folder, { recursive: true, force: true }) };
+}
+
+export interface CardUnderTest extends Omit<CardHostProgram, 'spawn' | 'remove'> {
+  adapter: CardAdapter;
+  link: NativeHostBindingProxy;
+  stop(): Promise<void>;
+}
+
+/** The card adapter alone, without anybody watching the card. */
+export function startAdapter({ timeoutMs = 10_000 } = {}): CardUnderTest {
+  const { spawn, hosts, card, remove } = cardHostProgram();
+  const link = new NativeHostBindingProxy(spawn);
+  const adapter = createCardAdapter({
+    bindingFactory: () => link,
+    defaultTimeoutMs: timeoutMs,
+    presencePollMs: 0,
+  });
+  const stop = async () => {
+    await adapter.destroy();
+    remove();
+  };
+  return { adapter, link, hosts, card, stop };
+}
+
+export interface WatchedCard extends Omit<CardHostProgram, 'spawn' | 'remove'> {
+  source: RealCardSource;
+  gm: GmCardPort;
+  events: RendererCardEvent[];
+  /** Ends the client's side as a crash would: the card keeps what it holds. */
+  stop(): Promise<void>;
+}
+
+/** The card as the client uses it: watched, and with its cryptographic port. */
+export function startWatchedCard(program: CardHostProgram): WatchedCard {
+  const { spawn, hosts, card } = program;
+  const supervisor = new NativeHostSupervisor({ spawn });
+  const gate = new NativeSessionGate();
+  const events: RendererCardEvent[] = [];
+  const source = new RealCardSource({
+    supervisor,
+    gate,
+    publish: (event) => events.push(event),
+    fallback: new DevSignalSource({ publish: () => ({ seq: 0 }) }, () => undefined),
+    knobs: {
+      sensitiveMs: 200,
+      nonSensitiveMs: 1000,
+      queryTimeoutMs: 4000,
+      steadyStateSkipQuery: false,
+      fastPresenceHeartbeat: true,
+      eventDrivenPresence: false,
+      debug: false,
+    },
+  });
+  source.start();
+  const gm = makeAdapterGmPort(
+    () => supervisor.getAdapter(),
+    (operation) => gate.run(operation),
+  );
+  const stop = async () => {
+    // After a presence read that is under way.
+    await gate.run(async () => source.stop());
+    await supervisor.dispose();
+  };
+  return { source, gm, events, hosts, card, stop };
+}
