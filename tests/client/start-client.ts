@@ -1,0 +1,235 @@
+/**
+ * Starts the whole client in folders of its own: the real main process, and its window in a real browser.
+ *
+ *   const client = await startClient();
+ *   await client.page.getByTestId('nav-vault').click();         // the main window's page
+ *   await client.invoke('app.openSiteLink', { key: 'help' });   // the whole response envelope
+ *   client.events('host.window.state');                         // what has reached the page so far
+ *   client.dialogs.answer({ button: 1 });                       // to the dialog that is open, or to the next
+ *   client.power.suspend();
+ *   await client.restart();                                     // after kill() or stop(), over the same folders
+ *   await client.stop();
+ *
+ * The client has no door for tests. Its settings name the programs it starts, and the ones in `programs` take
+ * the place of the system's own; whatever else belongs to a test's world is added to `startClient` in the same
+ * way: a module of its own that gives variables for the client and levers for the test.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import type { IpcEvent, IpcResponse } from '@corvel/shell-contract';
+import { type Browser, chromium, type Page } from 'playwright-core';
+// @ts-expect-error Plain scripts, without types.
+import { build } from '../../scripts/build.mjs';
+// @ts-expect-error
+import { findBrowser, root } from '../../scripts/setup.mjs';
+import { BridgeContext } from './bridge-context';
+import { type Dialogs, type Power, TestLine } from './test-line';
+
+const PROGRAMS = join(root, 'tests/client/programs');
+const START_LIMIT_MS = 30_000;
+const STOP_LIMIT_MS = 20_000;
+
+/** Native paths of what a client keeps. */
+export interface ClientFolders {
+  /** The user's home; documents lie in it. */
+  home: string;
+  /** The per-user data of programs. */
+  config: string;
+  /** Which folder stands behind which drive letter. */
+  drives: string;
+}
+
+export interface ClientOptions {
+  /** The client's variables. */
+  env?: Record<string, string>;
+  /** To start over existing data: the `folders` of another client that has ended. */
+  folders?: ClientFolders;
+}
+
+export interface Client {
+  /** The main window's page. */
+  readonly page: Page;
+  /** Sends a request over the page's own channel, by any method name. */
+  invoke(method: string, params?: unknown): Promise<IpcResponse>;
+  /** The same with an envelope as given, however malformed. */
+  send(envelope: unknown): Promise<IpcResponse>;
+  /** The events that have reached the page so far. */
+  events(topic?: string): IpcEvent[];
+  readonly dialogs: Dialogs;
+  readonly power: Power;
+  /** Addresses and native paths that the client has had opened. */
+  readonly opened: readonly string[];
+  /** The main process's console lines so far. */
+  readonly log: readonly string[];
+  readonly folders: ClientFolders;
+  /** Settles once the main process has ended, with its exit code; null when it was killed. */
+  readonly ended: Promise<number | null>;
+  /** Starts the program a second time, as a user would, and gives that process's exit code. */
+  startAgain(...args: string[]): Promise<number | null>;
+  /** An orderly quit. */
+  stop(): Promise<void>;
+  /** An abrupt end of all its processes. */
+  kill(): Promise<void>;
+  /** A new start over the same folders. */
+  restart(): Promise<Client>;
+}
+
+export async function startClient(options: ClientOptions = {}): Promise<Client> {
+  await build();
+  const folders = options.folders ?? newFolders();
+  const line = new TestLine();
+  const log: string[] = [];
+  const env = {
+    ...systemEnvironment(),
+    HOME: folders.home,
+    XDG_CONFIG_HOME: folders.config,
+    CVL_DRIVES: folders.drives,
+    CVL_BROWSER: join(PROGRAMS, 'browser.mjs'),
+    CVL_DIALOG_PROGRAM: join(PROGRAMS, 'dialog.mjs'),
+    CVL_POWER_PROGRAM: join(PROGRAMS, 'power.mjs'),
+    CVL_OPEN_PROGRAM: join(PROGRAMS, 'open.mjs'),
+    TEST_BROWSER: options.env?.CVL_BROWSER ?? findBrowser(),
+    TEST_LINE: line.path,
+    ...options.env,
+  };
+  env.CVL_BROWSER = join(PROGRAMS, 'browser.mjs');
+
+  let run = await launch(env, line, log);
+  let requests = 0;
+
+  const client: Client = {
+    get page() {
+      return run.page;
+    },
+    get ended() {
+      return run.ended;
+    },
+    invoke: (method, params) =>
+      client.send({ v: 1, lane: 'control', kind: 'request', id: `t${requests++}`, method, params }),
+    send: (envelope) => run.bridge.send(envelope),
+    events: (topic) => run.bridge.events.filter((event) => topic === undefined || event.topic === topic),
+    dialogs: line.dialogs,
+    power: line.power,
+    opened: line.opened,
+    log,
+    folders,
+    startAgain: (...args) => exitCode(startProgram(env, log, args)),
+    stop: async () => {
+      if (run.process.exitCode !== null || run.process.signalCode !== null) return;
+      await client.startAgain('--graceful-quit');
+      const limit = setTimeout(() => killAll(run.process), STOP_LIMIT_MS);
+      const code = await run.ended;
+      clearTimeout(limit);
+      if (code === null) throw new Error(`the client did not quit:\n${log.join('\n')}`);
+    },
+    kill: async () => {
+      killAll(run.process);
+      await run.ended;
+    },
+    restart: async () => {
+      await client.stop();
+      run = await launch(env, line, log);
+      return client;
+    },
+  };
+  return client;
+}
+
+interface Run {
+  process: ChildProcess;
+  ended: Promise<number | null>;
+  page: Page;
+  bridge: BridgeContext;
+}
+
+async function launch(env: NodeJS.ProcessEnv, line: TestLine, log: string[]): Promise<Run> {
+  const called = line.nextBrowser();
+  const process = startProgram(env, log);
+  const ended = exitCode(process);
+  const failure = new Promise<never>((_done, failed) => {
+    const limit = setTimeout(() => failed(new Error('the client did not start')), START_LIMIT_MS);
+    limit.unref();
+    void ended.then((code) => failed(new Error(`the client ended at its start, code ${code}`)));
+  });
+  const open = async (): Promise<Run> => {
+    const browser = await called;
+    const bridge = await BridgeContext.attach(browser.endpoint);
+    browser.release();
+    const page = await attachLibrary(browser.endpoint);
+    await bridge.send({ v: 1, lane: 'control', kind: 'request', id: 'start', method: 'app.ping' });
+    return { process, ended, page, bridge };
+  };
+  try {
+    return await Promise.race([open(), failure]);
+  } catch (error) {
+    killAll(process);
+    throw new Error(`${(error as Error).message}:\n${log.join('\n')}`);
+  }
+}
+
+async function attachLibrary(endpoint: string): Promise<Page> {
+  const browser: Browser = await chromium.connectOverCDP(endpoint);
+  const page = browser.contexts()[0]?.pages()[0];
+  if (!page) throw new Error('the window has no page');
+  // Whether the window may close is the client's to decide: without a listener the library would say yes.
+  page.on('dialog', () => undefined);
+  await page.waitForLoadState();
+  return page;
+}
+
+function startProgram(env: NodeJS.ProcessEnv, log: string[], args: string[] = []): ChildProcess {
+  const child = spawn(process.execPath, ['--enable-source-maps', join(root, 'dist/main/index.js'), ...args], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    // A group of its own, so that all its processes can be ended at once.
+    detached: true,
+  });
+  for (const output of [child.stdout, child.stderr]) {
+    createInterface({ input: output }).on('line', (text) => void log.push(text));
+  }
+  return child;
+}
+
+function exitCode(child: ChildProcess): Promise<number | null> {
+  return new Promise((done) => child.once('exit', done));
+}
+
+function killAll(child: ChildProcess): void {
+  try {
+    process.kill(-child.pid!, 'SIGKILL');
+  } catch {
+    // Already gone.
+  }
+}
+
+/** Without the developer's own settings, and without a display: no window pops up. */
+function systemEnvironment(): NodeJS.ProcessEnv {
+  const kept = Object.entries(process.env).filter(
+    ([name]) => !/^(CVL_|DISPLAY$|WAYLAND_DISPLAY$)/.test(name),
+  );
+  return Object.fromEntries(kept);
+}
+
+function newFolders(): ClientFolders {
+  removeLeftFolders();
+  const base = mkdtempSync(join(tmpdir(), `corvel-client-${process.pid}-`));
+  const folders = { home: join(base, 'home'), config: join(base, 'config'), drives: join(base, 'drives') };
+  for (const folder of Object.values(folders)) mkdirSync(folder);
+  return folders;
+}
+
+/** What test runs that have ended left behind. */
+function removeLeftFolders(): void {
+  for (const name of readdirSync(tmpdir())) {
+    const owner = Number(/^corvel-client-(\d+)-/.exec(name)?.[1]);
+    if (!owner) continue;
+    try {
+      process.kill(owner, 0);
+    } catch {
+      rmSync(join(tmpdir(), name), { recursive: true, force: true });
+    }
+  }
+}
