@@ -21,6 +21,8 @@ export {
   type DialogTitleProps,
 } from './dialog/dialog';
 export { Drawer, type DrawerProps } from './drawer/drawer';
+export * from './file-icons';
+export * from './icons';
 export { OutlineInput, type OutlineInputProps } from './input/outline-input';
 export { type PinDialogView, pinResultToView } from './pin-dialog/pin-dialog-view';
 export { type PinPurpose, PinVerifyDialog, type PinVerifyDialogProps } from './pin-dialog/pin-verify-dialog';
@@ -30,6 +32,7 @@ export { PopoverMenuItem, type PopoverMenuItemProps } from './popover/popover-me
 export { CircularProgress, type CircularProgressProps } from './progress/circular-progress';
 export { type RippleHandle, type RippleOptions, usePressRipple, useRipple } from './ripple/use-ripple';
 export { SelectField, type SelectFieldProps, type SelectOption } from './select/select-field';
+export * from './signals';
 export { SEVERITY_ICONS, type Severity } from './snackbar/severity';
 export { type SnackbarHandle, type SnackbarOptions, SnackbarStack, useSnackbar } from './snackbar/snackbar';
 export { SourceCard, type SourceCardProps } from './source-chooser/source-card';
@@ -39,4 +42,5 @@ export {
   type SourceChooserProps,
   type SourceChooserTexts,
 } from './source-chooser/source-chooser';
+export * from './status-card';
 export { type TabItem, Tabs, type TabsProps } from './tabs/tabs';
