@@ -1,11 +1,23 @@
+import { RuntimeProvider } from '@corvel/page-runtime/react';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import './kit/fonts';
+import { SnackbarStack } from './kit';
+import { createClientRuntime } from './runtime/create-client-runtime';
+import { AppShell } from './shell/app-shell';
 
 const root = document.getElementById('root');
-if (root) {
-  createRoot(root).render(
-    <StrictMode>
-      <main>Corvel</main>
-    </StrictMode>,
-  );
-}
+if (root === null) throw new Error('[client] #root not found');
+
+createRoot(root).render(
+  <StrictMode>
+    <RuntimeProvider
+      factory={createClientRuntime}
+      onDestroyError={(error) => console.error('[client/runtime destroy error]', error)}
+    >
+      <SnackbarStack>
+        <AppShell />
+      </SnackbarStack>
+    </RuntimeProvider>
+  </StrictMode>,
+);

@@ -11,6 +11,8 @@ export const ALL_MODULE_IDS = Object.freeze([
 
 export type ModuleId = (typeof ALL_MODULE_IDS)[number];
 
+export const DEFAULT_MODULE_ID: ModuleId = 'overview';
+
 /** Entered only when the main process's reachability policy allows it. */
 export const GOVERNED_MODULE_IDS = Object.freeze(['workspace', 'vault', 'settings'] as const);
 export type GovernedModuleId = (typeof GOVERNED_MODULE_IDS)[number];

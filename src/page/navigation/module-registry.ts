@@ -1,0 +1,84 @@
+import type { TextKey } from '@corvel/i18n';
+import type { ComponentType } from 'react';
+import type { ModuleId } from '#shared/modules';
+import {
+  CloudModuleIcon,
+  MessagingModuleIcon,
+  OverviewModuleIcon,
+  SettingsModuleIcon,
+  type SizedGlyphProps,
+  TasksModuleIcon,
+  VaultModuleIcon,
+  WorkspaceModuleIcon,
+} from '../kit/icons';
+import { MODULE_PAGES, type PageDescriptor, unknownModule } from './module-pages';
+
+export interface ModuleDescriptor {
+  id: ModuleId;
+  /** Without one the rail shows the bare id. */
+  labelKey?: TextKey;
+  placement: 'main' | 'bottom';
+  icon: ComponentType<SizedGlyphProps>;
+  /** The module's screen; until there is one, the content area shows the module's name. */
+  root?: ComponentType;
+  pages: readonly PageDescriptor[];
+}
+
+/** What the rail lists and the content area shows. Whether a module may be entered, the main process decides. */
+export const MODULE_REGISTRY: readonly ModuleDescriptor[] = Object.freeze([
+  {
+    id: 'overview',
+    labelKey: 'nav.v12.overview',
+    placement: 'main',
+    icon: OverviewModuleIcon,
+    pages: MODULE_PAGES.overview,
+  },
+  {
+    id: 'messaging',
+    labelKey: 'nav.v12.messaging',
+    placement: 'main',
+    icon: MessagingModuleIcon,
+    pages: MODULE_PAGES.messaging,
+  },
+  {
+    id: 'workspace',
+    labelKey: 'nav.v12.workspace',
+    placement: 'main',
+    icon: WorkspaceModuleIcon,
+    pages: MODULE_PAGES.workspace,
+  },
+  {
+    id: 'vault',
+    labelKey: 'nav.v12.vault',
+    placement: 'main',
+    icon: VaultModuleIcon,
+    pages: MODULE_PAGES.vault,
+  },
+  {
+    id: 'cloud',
+    labelKey: 'nav.v12.cloud',
+    placement: 'main',
+    icon: CloudModuleIcon,
+    pages: MODULE_PAGES.cloud,
+  },
+  {
+    id: 'tasks',
+    labelKey: 'nav.v12.tasks',
+    placement: 'bottom',
+    icon: TasksModuleIcon,
+    pages: MODULE_PAGES.tasks,
+  },
+  {
+    id: 'settings',
+    labelKey: 'nav.v12.settings',
+    placement: 'bottom',
+    icon: SettingsModuleIcon,
+    pages: MODULE_PAGES.settings,
+  },
+]);
+
+export function moduleDescriptorOf(moduleId: ModuleId): ModuleDescriptor {
+  const descriptor = MODULE_REGISTRY.find(({ id }) => id === moduleId);
+  if (descriptor === undefined) throw unknownModule(moduleId);
+  return descriptor;
+}

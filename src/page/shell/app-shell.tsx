@@ -1,0 +1,83 @@
+import { lookup } from '@corvel/i18n';
+import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
+import type { ReactNode } from 'react';
+import { useSetupNeedWatcher } from '../activation/use-setup-need-watcher';
+import { ObservabilityPanel } from '../dev/observability-panel';
+import { PinDialogPreview } from '../dev/pin-dialog-preview';
+import { Alert } from '../kit';
+import { ModuleContent } from '../navigation/module-content';
+import { resolveShellRoute } from '../navigation/shell-route';
+import { NoticeFeeder } from '../notices/notice-feeder';
+import { NotificationDrawer } from '../notices/notification-drawer';
+import { OverlayHost } from '../overlay/overlay-host';
+import { type ProjectionSpine, useProjectionSpine } from '../runtime/use-projection-spine';
+import './app-shell.css';
+import { AuthShell } from './auth-shell';
+import { CardStatusDrawer } from './card-status-drawer';
+import { NavigationRail } from './navigation-rail';
+import { TitleBar } from './title-bar';
+
+/** The page's top: follows the main process, and shows what the account's state calls for. */
+export function AppShell() {
+  const { atoms } = useRuntime();
+  const spine = useProjectionSpine();
+  useSetupNeedWatcher();
+  const authState = useAtomSelector(atoms.get('account.state'), (account) => account.authState);
+  const authHold = useAtomValue(atoms.get('ui.authHold'));
+
+  switch (resolveShellRoute(authState, cvlClientDev.authPreview, authHold)) {
+    case 'pending':
+      return <OverlayHost />;
+    case 'auth':
+      return (
+        <>
+          <AuthShell>{null}</AuthShell>
+          <OverlayHost />
+        </>
+      );
+    case 'product':
+      return <ProductShell spine={spine} />;
+  }
+}
+
+function ProductShell({ spine }: { spine: ProjectionSpine }) {
+  const { devPanel, pinDialogPreview } = cvlClientDev;
+  return (
+    <div className="cvl-app-shell" data-testid="app-shell">
+      <NavigationRail />
+      <div className="cvl-app-shell__main" data-testid="shell-main">
+        <TitleBar />
+        <div className="cvl-app-shell__workarea" data-testid="shell-workarea">
+          <main className="cvl-app-shell__content" data-testid="content-slot">
+            <SpineNote state={spine.state} />
+            <ModuleContent />
+          </main>
+          <CardStatusDrawer />
+          <NotificationDrawer />
+          <NoticeFeeder />
+        </div>
+        {devPanel && <ObservabilityPanel spine={spine} />}
+      </div>
+      {isPinPreview(pinDialogPreview) && <PinDialogPreview scenario={pinDialogPreview} />}
+      <OverlayHost />
+    </div>
+  );
+}
+
+/** Scenarios of the encrypted space's own preview begin with "space-". */
+function isPinPreview(scenario: string): boolean {
+  return scenario !== '' && !scenario.startsWith('space-');
+}
+
+/** Stands above the module while the page isn't connected to the main process. */
+function SpineNote({ state }: { state: ProjectionSpine['state'] }): ReactNode {
+  if (state === 'installing') return <p className="cvl-app-shell__note">{lookup('common.loading')}</p>;
+  if (state !== 'error') return null;
+  return (
+    <div className="cvl-app-shell__note">
+      <Alert severity="error">
+        {[lookup('error.ipc.phenomenon'), lookup('error.ipc.cause'), lookup('error.ipc.next')].join(' ')}
+      </Alert>
+    </div>
+  );
+}

@@ -1,0 +1,212 @@
+import type { TextKey } from '@corvel/i18n';
+import type { SpaceStatus } from '#shared/space';
+import type { StatusCardProps } from '../kit/status-card';
+
+export type CardIndicatorState =
+  | 'READY'
+  | 'NOT-CONNECTED'
+  | 'CONNECTED-CHECKING'
+  | 'NOT-ACTIVATED'
+  | 'USER-MISMATCH'
+  | 'COMPUTER-ACTION-REQUIRED'
+  | 'PIN-REQUIRED'
+  | 'PIN-LOCKED'
+  | 'MULTIPLE-CARDS-DETECTED'
+  | 'INTERRUPTED'
+  | 'LOST-OR-BLOCKED'
+  | 'CONFIRMED-HARDWARE-FAULT'
+  | 'UNKNOWN';
+
+export type CardIndicatorRole = 'ready' | 'neutral' | 'progress' | 'attention' | 'stop' | 'unknown';
+
+export interface CardIndicator {
+  state: CardIndicatorState;
+  role: CardIndicatorRole;
+  /** Beside the glyph in the title bar; nothing for a card that is ready. */
+  shortTextKey: TextKey | null;
+  labelKey: TextKey;
+  drawerMainKey: TextKey;
+  drawerDetailKey: TextKey | null;
+}
+
+/** The card, and this computer's standing with it, in one word. */
+export const CARD_INDICATOR_STATES: Readonly<Record<CardIndicatorState, CardIndicator>> = {
+  READY: {
+    state: 'READY',
+    role: 'ready',
+    shortTextKey: null,
+    labelKey: 'state.card-indicator.ready',
+    drawerMainKey: 'drawer.card-status.ready.main',
+    drawerDetailKey: null,
+  },
+  'NOT-CONNECTED': {
+    state: 'NOT-CONNECTED',
+    role: 'neutral',
+    shortTextKey: 'state.card-indicator.not-connected',
+    labelKey: 'state.card-indicator.not-connected',
+    drawerMainKey: 'drawer.card-status.not-connected.main',
+    drawerDetailKey: 'drawer.card-status.not-connected.detail',
+  },
+  'CONNECTED-CHECKING': {
+    state: 'CONNECTED-CHECKING',
+    role: 'progress',
+    shortTextKey: 'state.card-indicator.checking',
+    labelKey: 'state.card-indicator.checking',
+    drawerMainKey: 'drawer.card-status.checking.main',
+    drawerDetailKey: 'drawer.card-status.checking.detail',
+  },
+  'NOT-ACTIVATED': {
+    state: 'NOT-ACTIVATED',
+    role: 'attention',
+    shortTextKey: 'state.card-indicator.not-activated',
+    labelKey: 'state.card-indicator.not-activated',
+    drawerMainKey: 'drawer.card-status.not-activated.main',
+    drawerDetailKey: 'drawer.card-status.not-activated.detail',
+  },
+  'USER-MISMATCH': {
+    state: 'USER-MISMATCH',
+    role: 'stop',
+    shortTextKey: 'state.card-indicator.action-required',
+    labelKey: 'state.card-indicator.action-required',
+    drawerMainKey: 'drawer.card-status.user-mismatch.main',
+    drawerDetailKey: 'drawer.card-status.user-mismatch.detail',
+  },
+  'COMPUTER-ACTION-REQUIRED': {
+    state: 'COMPUTER-ACTION-REQUIRED',
+    role: 'attention',
+    shortTextKey: 'state.card-indicator.action-required',
+    labelKey: 'state.card-indicator.action-required',
+    drawerMainKey: 'drawer.card-status.computer.main',
+    drawerDetailKey: 'drawer.card-status.computer.detail',
+  },
+  'PIN-REQUIRED': {
+    state: 'PIN-REQUIRED',
+    role: 'attention',
+    shortTextKey: 'state.card-indicator.pin-required',
+    labelKey: 'state.card-indicator.pin-required',
+    drawerMainKey: 'drawer.card-status.pin-required.main',
+    drawerDetailKey: 'drawer.card-status.pin-required.detail',
+  },
+  'PIN-LOCKED': {
+    state: 'PIN-LOCKED',
+    role: 'stop',
+    shortTextKey: 'state.card-indicator.pin-locked',
+    labelKey: 'state.card-indicator.pin-locked',
+    drawerMainKey: 'drawer.card-status.pin-locked.main',
+    drawerDetailKey: 'drawer.card-status.pin-locked.detail',
+  },
+  'MULTIPLE-CARDS-DETECTED': {
+    state: 'MULTIPLE-CARDS-DETECTED',
+    role: 'attention',
+    shortTextKey: 'state.card-indicator.action-required',
+    labelKey: 'state.card-indicator.action-required',
+    drawerMainKey: 'drawer.card-status.multiple.main',
+    drawerDetailKey: 'drawer.card-status.multiple.detail',
+  },
+  /** No space status leads here. */
+  INTERRUPTED: {
+    state: 'INTERRUPTED',
+    role: 'attention',
+    shortTextKey: 'state.card-indicator.action-required',
+    labelKey: 'state.card-indicator.action-required',
+    drawerMainKey: 'drawer.card-status.interrupted.main',
+    drawerDetailKey: 'drawer.card-status.interrupted.detail',
+  },
+  'LOST-OR-BLOCKED': {
+    state: 'LOST-OR-BLOCKED',
+    role: 'stop',
+    shortTextKey: 'state.card-indicator.unavailable',
+    labelKey: 'state.card-indicator.unavailable',
+    drawerMainKey: 'drawer.card-status.unavailable.main',
+    drawerDetailKey: 'drawer.card-status.unavailable.detail',
+  },
+  'CONFIRMED-HARDWARE-FAULT': {
+    state: 'CONFIRMED-HARDWARE-FAULT',
+    role: 'stop',
+    shortTextKey: 'state.card-indicator.unavailable',
+    labelKey: 'state.card-indicator.unavailable',
+    drawerMainKey: 'drawer.card-status.unavailable.main',
+    drawerDetailKey: 'drawer.card-status.unavailable.detail',
+  },
+  UNKNOWN: {
+    state: 'UNKNOWN',
+    role: 'unknown',
+    shortTextKey: 'state.card-indicator.unknown',
+    labelKey: 'state.card-indicator.unknown',
+    drawerMainKey: 'drawer.card-status.unknown.main',
+    drawerDetailKey: 'drawer.card-status.unknown.detail',
+  },
+};
+
+const STATE_OF: Readonly<Record<Exclude<SpaceStatus['kind'], 'needs-setup'>, CardIndicatorState>> = {
+  'not-open': 'READY',
+  opening: 'READY',
+  open: 'READY',
+  'open-failed': 'READY',
+  'open-unknown': 'READY',
+  'old-file': 'READY',
+  'no-card': 'NOT-CONNECTED',
+  checking: 'CONNECTED-CHECKING',
+  'account-mismatch': 'USER-MISMATCH',
+  'pin-required': 'PIN-REQUIRED',
+  'pin-locked': 'PIN-LOCKED',
+  'multi-card': 'MULTIPLE-CARDS-DETECTED',
+  'card-lost': 'LOST-OR-BLOCKED',
+  unbinding: 'LOST-OR-BLOCKED',
+  'card-fault': 'CONFIRMED-HARDWARE-FAULT',
+  unrecognized: 'UNKNOWN',
+  'loss-unverifiable': 'UNKNOWN',
+  unknown: 'UNKNOWN',
+};
+
+/** The same record for the same state, so that it can be compared by identity. */
+export function cardIndicatorOf(status: SpaceStatus): CardIndicator {
+  if (status.kind !== 'needs-setup') return CARD_INDICATOR_STATES[STATE_OF[status.kind]];
+  return CARD_INDICATOR_STATES[status.reason === 'activation' ? 'NOT-ACTIVATED' : 'COMPUTER-ACTION-REQUIRED'];
+}
+
+export interface CardDrawerAction {
+  kind: 'recheck-connection' | 'recheck-status' | 'activate' | 'verify-pin' | 'recovery' | 'settings';
+  label: TextKey;
+}
+
+/** The one thing to do about a state; a state without a row offers none. */
+export const CARD_DRAWER_ACTIONS: Readonly<Partial<Record<CardIndicatorState, CardDrawerAction>>> = {
+  READY: { kind: 'settings', label: 'drawer.card-status.action.settings' },
+  'NOT-CONNECTED': {
+    kind: 'recheck-connection',
+    label: 'drawer.card-status.action.recheck-connection',
+  },
+  'NOT-ACTIVATED': { kind: 'activate', label: 'drawer.card-status.action.activate' },
+  'COMPUTER-ACTION-REQUIRED': {
+    kind: 'activate',
+    label: 'drawer.card-status.action.setup-computer',
+  },
+  'PIN-REQUIRED': { kind: 'verify-pin', label: 'drawer.card-status.action.verify-pin' },
+  'PIN-LOCKED': { kind: 'recovery', label: 'drawer.card-status.action.recovery' },
+  'MULTIPLE-CARDS-DETECTED': {
+    kind: 'recheck-connection',
+    label: 'drawer.card-status.action.recheck',
+  },
+  UNKNOWN: { kind: 'recheck-status', label: 'drawer.card-status.action.recheck-status' },
+};
+
+export const ROLE_TONES: Readonly<Record<CardIndicatorRole, NonNullable<StatusCardProps['tone']>>> = {
+  ready: 'success',
+  neutral: 'neutral',
+  progress: 'primary',
+  attention: 'warning',
+  stop: 'error',
+  unknown: 'warning',
+};
+
+const READY_ROWS: readonly TextKey[] = [
+  'drawer.card-status.ready.account-ok',
+  'drawer.card-status.ready.computer-ok',
+  'drawer.card-status.ready.pin-not-needed',
+];
+
+/** What is known to be in order. */
+export function confirmedRowsOf({ state }: CardIndicator): readonly TextKey[] {
+  return state === 'READY' ? READY_ROWS : [];
+}

@@ -1,0 +1,119 @@
+import { lookup } from '@corvel/i18n';
+import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
+import { useState } from 'react';
+import type { SpaceStatus } from '#shared/space';
+import { Drawer } from '../kit';
+import { CheckIcon, PlugIcon } from '../kit/icons';
+import { openActivationWizard, requestSettingsItem } from '../kit/signals';
+import { StatusCard } from '../kit/status-card';
+import { useNavigate } from '../navigation/nav-intent';
+import { applyDrawerCommand } from '../runtime/drawer-command';
+import { useHardwarePinDialog } from '../settings/use-hardware-pin-dialog';
+import {
+  CARD_DRAWER_ACTIONS,
+  type CardDrawerAction,
+  cardIndicatorOf,
+  confirmedRowsOf,
+  ROLE_TONES,
+} from './card-indicator';
+import './card-status-drawer.css';
+
+export const CARD_STATUS_DRAWER_ID = 'card-status-drawer';
+
+/** How the card stands, why, and the one thing to do about it. */
+export function CardStatusDrawer() {
+  const { atoms } = useRuntime();
+  const drawerAtom = atoms.get('ui.drawer');
+  const open = useAtomSelector(drawerAtom, (drawer) => drawer === 'card-status');
+  const spaceStatus = useAtomSelector(atoms.get('space.status'), (status) => status, looksTheSame);
+  const navigate = useNavigate();
+  const { openPin, pinDialog } = useHardwarePinDialog(spaceStatus);
+  const [isRechecking, setRechecking] = useState(false);
+
+  const indicator = cardIndicatorOf(spaceStatus);
+  const { state, role, drawerMainKey, drawerDetailKey } = indicator;
+  const action = CARD_DRAWER_ACTIONS[state];
+  const confirmed = confirmedRowsOf(indicator);
+
+  const close = () => applyDrawerCommand({ kind: 'close' }, { drawerAtom });
+
+  function recheck(request: () => Promise<unknown>) {
+    setRechecking(true);
+    // The answer isn't read: the new status arrives through the atom.
+    request()
+      .catch(() => undefined)
+      .finally(() => setRechecking(false));
+  }
+
+  function goToSettings(item: string) {
+    requestSettingsItem(item);
+    close();
+    void navigate('settings');
+  }
+
+  function act(kind: CardDrawerAction['kind']) {
+    if (isRechecking) return;
+    switch (kind) {
+      case 'recheck-connection':
+        return recheck(cvlClient.space.recheckConnection);
+      case 'recheck-status':
+        return recheck(cvlClient.space.recheckStatus);
+      case 'verify-pin':
+        return openPin();
+      case 'activate':
+        close();
+        return openActivationWizard();
+      case 'recovery':
+        return goToSettings('loss');
+      case 'settings':
+        return goToSettings('card');
+    }
+  }
+
+  return (
+    <>
+      <Drawer
+        open={open}
+        id={CARD_STATUS_DRAWER_ID}
+        data-testid="card-status-drawer"
+        title={lookup('drawer.card-status.title')}
+        closeLabel={lookup('drawer.close')}
+        onClose={close}
+      >
+        <StatusCard
+          className="cvl-card-status"
+          tone={ROLE_TONES[role]}
+          icon={<PlugIcon size={56} />}
+          title={lookup(drawerMainKey)}
+          description={drawerDetailKey ? lookup(drawerDetailKey) : ''}
+          busy={role === 'progress'}
+          state={state}
+          action={
+            action && {
+              label: lookup(action.label),
+              onClick: () => act(action.kind),
+              loading: isRechecking,
+            }
+          }
+        >
+          {confirmed.length > 0 && (
+            <ul className="cvl-card-status__rows" data-testid="card-status-confirmed-rows">
+              {confirmed.map((key) => (
+                <li key={key}>
+                  <CheckIcon aria-hidden="true" />
+                  {lookup(key)}
+                </li>
+              ))}
+            </ul>
+          )}
+        </StatusCard>
+      </Drawer>
+      {pinDialog}
+    </>
+  );
+}
+
+/** An open space whose capacity changes, say, is no news here. */
+function looksTheSame(a: SpaceStatus, b: SpaceStatus): boolean {
+  return a.kind === b.kind && cardIndicatorOf(a) === cardIndicatorOf(b);
+}

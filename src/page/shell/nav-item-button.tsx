@@ -1,0 +1,27 @@
+import type { ComponentProps } from 'react';
+import { usePressRipple } from '../kit';
+import './nav-item-button.css';
+
+/** One entry of the navigation rail. */
+export function NavItemButton({
+  disabled = false,
+  children,
+  onPointerDown,
+  onPointerUp,
+  onPointerLeave,
+  onPointerCancel,
+  onKeyDown,
+  onKeyUp,
+  ...rest
+}: ComponentProps<'button'>) {
+  const { node, press } = usePressRipple(
+    { testId: 'nav-item-ripple', disabled },
+    { onPointerDown, onPointerUp, onPointerLeave, onPointerCancel, onKeyDown, onKeyUp },
+  );
+  return (
+    <button {...rest} {...press} type="button" disabled={disabled} className="cvl-nav-item">
+      {node}
+      {children}
+    </button>
+  );
+}
