@@ -20,9 +20,25 @@ function ensurePackages() {
     .digest('hex');
   const stamp = join(root, 'node_modules', '.installed-lock');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
-  console.log('Installing packages…');
-  if (!run('npm', ['ci', '--no-audit', '--no-fund'])) process.exit(1);
+  if (!matchesLock()) {
+    console.log('Installing packages…');
+    if (!run('npm', ['ci', '--no-audit', '--no-fund'])) process.exit(1);
+  }
   writeFileSync(stamp, lock);
+}
+
+/** Whether npm's own list of what is installed already has every locked version, say after "npm install". */
+function matchesLock() {
+  try {
+    const packagesOf = (file) => JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
+    const installed = packagesOf('node_modules/.package-lock.json');
+    return Object.entries(packagesOf('package-lock.json')).every(
+      ([path, { version, optional }]) =>
+        !path.startsWith('node_modules/') || optional || installed[path]?.version === version,
+    );
+  } catch {
+    return false;
+  }
 }
 
 /** Names and places of Chromium, Chrome and Edge; the desktop layer looks in the same ones. */
