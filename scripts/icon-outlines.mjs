@@ -1,7 +1,8 @@
-// Takes the outlines of the page's glyphs from the icon package into src/page/kit/icons/outlines.ts:
+// Takes the outlines of the page's glyphs from an icon package into src/page/kit/icons/outlines.ts. Run it only after
+// changing the table; nothing else needs the package, so fetch it just for the run:
+//   npm install --no-save @iconify-json/solar@1.2.15
 //   node scripts/icon-outlines.mjs
-// Run it after changing the table or updating the package. What a glyph does with its outline, and the glyphs
-// drawn by hand, stand in src/page/kit/icons/index.tsx.
+// What a glyph does with its outline, and the glyphs drawn by hand, stand in src/page/kit/icons/index.tsx.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 
