@@ -118,7 +118,8 @@ export class BridgeContext {
     session.on<{ context: { id: number; auxData: { isDefault: boolean } } }>(
       'Runtime.executionContextCreated',
       ({ context }) => {
-        if (!context.auxData.isDefault) void bridge.enter(context.id);
+        // A context may be gone again before we get there.
+        if (!context.auxData.isDefault) bridge.enter(context.id).catch(() => undefined);
       },
     );
     session.on<{ payload: string }>('Runtime.bindingCalled', ({ payload }) => {

@@ -77,8 +77,12 @@ export interface Client {
   restart(): Promise<Client>;
 }
 
+/** All clients of one test run come from the same build. */
+let built: Promise<unknown> | undefined;
+
 export async function startClient(options: ClientOptions = {}): Promise<Client> {
-  await build();
+  built ??= build();
+  await built;
   const folders = options.folders ?? newFolders();
   const line = new TestLine();
   const log: string[] = [];

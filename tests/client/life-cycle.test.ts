@@ -1,0 +1,47 @@
+import { afterEach, expect, it } from 'vitest';
+import { type Client, startClient } from './start-client';
+
+let client: Client | undefined;
+afterEach(() => client?.kill());
+
+it('quits without a question when nothing is at stake', async () => {
+  client = await startClient();
+  await client.invoke('window.close');
+  expect(await client.ended).toBe(0);
+  expect(client.dialogs.shown).toEqual([]);
+});
+
+it('brings its window back on a second start, and runs once', async () => {
+  client = await startClient();
+  const { page } = client;
+  const devTools = await page.context().newCDPSession(page);
+  const windowState = async () => (await devTools.send('Browser.getWindowForTarget')).bounds.windowState;
+  await client.invoke('window.minimize');
+  await expect.poll(windowState).toBe('minimized');
+  expect(await client.startAgain()).toBe(0);
+  await expect.poll(windowState).not.toBe('minimized');
+  expect(page.context().pages()).toHaveLength(1);
+});
+
+it('quits when it is started again with --graceful-quit, which alone does nothing', async () => {
+  client = await startClient();
+  expect(await client.startAgain('--graceful-quit')).toBe(0);
+  expect(await client.ended).toBe(0);
+  const lines = client.log.length;
+  expect(await client.startAgain('--graceful-quit')).toBe(0);
+  expect(client.log).toHaveLength(lines);
+});
+
+it('starts again after all its processes were killed', async () => {
+  client = await startClient();
+  await client.kill();
+  await client.restart();
+  expect(await client.invoke('app.ping')).toMatchObject({ result: 'pong' });
+});
+
+it('runs beside another one that has folders of its own', async () => {
+  client = await startClient();
+  const other = await startClient();
+  await other.stop();
+  expect(await client.invoke('app.ping')).toMatchObject({ ok: true });
+});
