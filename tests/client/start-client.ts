@@ -26,6 +26,7 @@ import { build } from '../../scripts/build.mjs';
 // @ts-expect-error
 import { findBrowser, root } from '../../scripts/setup.mjs';
 import { BridgeContext } from './bridge-context';
+import { type Server, startServer } from './server';
 import { type Dialogs, type Power, TestLine } from './test-line';
 
 const PROGRAMS = join(root, 'tests/client/programs');
@@ -47,6 +48,8 @@ export interface ClientOptions {
   env?: Record<string, string>;
   /** To start over existing data: the `folders` of another client that has ended. */
   folders?: ClientFolders;
+  /** true: with a service of its own. Another client's `server`: with that one. */
+  server?: boolean | Server;
 }
 
 export interface Client {
@@ -60,6 +63,8 @@ export interface Client {
   events(topic?: string): IpcEvent[];
   readonly dialogs: Dialogs;
   readonly power: Power;
+  /** The service's side; only with the option `server`. */
+  readonly server: Server;
   /** Addresses and native paths that the client has had opened. */
   readonly opened: readonly string[];
   /** The main process's console lines so far. */
@@ -86,6 +91,7 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
   const folders = options.folders ?? newFolders();
   const line = new TestLine();
   const log: string[] = [];
+  const server = options.server === true ? await startServer() : options.server || undefined;
   const env = {
     ...systemEnvironment(),
     HOME: folders.home,
@@ -97,6 +103,7 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     CVL_OPEN_PROGRAM: join(PROGRAMS, 'open.mjs'),
     TEST_BROWSER: options.env?.CVL_BROWSER ?? findBrowser(),
     TEST_LINE: line.path,
+    ...(server && { CVL_REAL_BACKEND: '1', CVL_SERVER_URL: server.url }),
     ...options.env,
   };
   env.CVL_BROWSER = join(PROGRAMS, 'browser.mjs');
@@ -117,6 +124,10 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     events: (topic) => run.bridge.events.filter((event) => topic === undefined || event.topic === topic),
     dialogs: line.dialogs,
     power: line.power,
+    get server() {
+      if (!server) throw new Error('this client was started without the option "server"');
+      return server;
+    },
     opened: line.opened,
     log,
     folders,

@@ -1,0 +1,58 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Fault, type LoggedRequest, Traffic } from '../../simulators/server/frame/traffic';
+import { type Service, startService } from '../../simulators/server/service';
+
+/** A service that a test can read, spoil and switch off. */
+export interface Server {
+  readonly url: string;
+  /** The last SMS code sent to that number. */
+  smsCode(phone: string): string | undefined;
+  /** Spoils a request to come: the first that matches, or the `call`th. */
+  fault(fault: Fault): void;
+  /** The requests so far. */
+  log(): LoggedRequest[];
+  /** Switches it off; what it remembers stays. */
+  stop(): Promise<void>;
+  start(): Promise<void>;
+  /** The service's own records. */
+  readonly world: Service['world'];
+}
+
+export async function startServer(): Promise<Server> {
+  const folder = mkdtempSync(join(tmpdir(), `corvel-client-${process.pid}-server-`));
+  const codes = new Map<string, string>();
+  const traffic = new Traffic();
+  const start = (port: number) =>
+    startService({
+      folder,
+      port,
+      traffic,
+      deliverSms: ({ phone, code }) => void codes.set(phone, code),
+      // Without a client it keeps no test run alive.
+      prepare: (app) => void app.server.unref(),
+    });
+  let service = await start(0);
+  const { port } = service;
+  let running = true;
+
+  return {
+    url: `http://127.0.0.1:${port}`,
+    smsCode: (phone) => codes.get(phone),
+    fault: (fault) => traffic.fault(fault),
+    log: () => traffic.log(),
+    stop: async () => {
+      running = false;
+      await service.close();
+    },
+    start: async () => {
+      if (running) return;
+      service = await start(port);
+      running = true;
+    },
+    get world() {
+      return service.world;
+    },
+  };
+}
