@@ -1,34 +1,43 @@
 // Serves a page with every component of the kit in all its states, for looking at them while building.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root } from './setup.mjs';
 
-/** Starts the page and gives its server. Port 0 takes a free one; only with `watch` the page follows the sources. */
-export async function serveKit({ port = 0, watch = false } = {}) {
-  const { createServer } = await import('vite');
+async function options() {
   const { default: react } = await import('@vitejs/plugin-react');
-  const server = await createServer({
+  return {
     configFile: false,
     root: join(root, 'src/page/kit/gallery'),
-    cacheDir: join(root, 'node_modules/.vite/kit'),
     logLevel: 'warn',
     plugins: [react()],
-    // Named here, so that none is found late and reloads the page.
-    optimizeDeps: {
-      include: ['react', 'react-dom', 'react-dom/client', 'react/jsx-runtime', 'react/jsx-dev-runtime'],
-      noDiscovery: true,
+  };
+}
+
+/** The page as built, for tests: it loads in a moment and doesn't follow the sources. */
+export async function serveKit() {
+  const { build, preview } = await import('vite');
+  const outDir = mkdtempSync(join(tmpdir(), 'kit-'));
+  const common = await options();
+  await build({ ...common, build: { outDir, emptyOutDir: true, target: 'chrome120', minify: false } });
+  const server = await preview({ ...common, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } });
+  return {
+    url: server.resolvedUrls.local[0],
+    close: async () => {
+      await server.close();
+      rmSync(outDir, { recursive: true, force: true });
     },
-    server: {
-      host: '127.0.0.1',
-      port,
-      fs: { allow: [root] },
-      ...(watch ? {} : { hmr: false, watch: null }),
-    },
-  });
-  return server.listen();
+  };
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
-  const server = await serveKit({ port: 4300, watch: true });
+  const { createServer } = await import('vite');
+  const server = await createServer({
+    ...(await options()),
+    cacheDir: join(root, 'node_modules/.vite/kit'),
+    server: { host: '127.0.0.1', port: 4300, fs: { allow: [root] } },
+  });
+  await server.listen();
   server.printUrls();
 }

@@ -75,7 +75,7 @@ export function ButtonSection() {
           <CloseIcon size={16} />
         </IconButton>
         {(['success', 'warning', 'error', 'info'] as const).map((dot) => (
-          <IconButton key={dot} label={`Corvel ${dot}`} dot={dot} text="已连接">
+          <IconButton key={dot} label={`Corvel已连接 ${dot}`} dot={dot} text="已连接">
             <PlugIcon size={16} />
           </IconButton>
         ))}

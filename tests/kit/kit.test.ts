@@ -1,0 +1,251 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import type { AxeResults } from 'axe-core';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { type OpenKit, openKit } from './open-kit';
+
+let kit: OpenKit;
+beforeAll(async () => {
+  kit = await openKit();
+});
+afterAll(() => kit.stop());
+
+const hasFocus = (element: Locator) => element.evaluate((node) => node === document.activeElement);
+const focusIsIn = (element: Locator) => element.evaluate((node) => node.contains(document.activeElement));
+
+describe('a menu opened from a dialog', () => {
+  it('closes alone on the first Escape, the dialog on the second, and the focus finds its way back', async () => {
+    const page = await kit.page();
+    const opener = page.getByTestId('open-move');
+    const dialog = page.getByRole('dialog', { name: '移动到文件夹' });
+    const field = dialog.getByRole('combobox');
+    const menu = page.getByRole('menu', { name: '目标文件夹' });
+    await opener.focus();
+    await page.keyboard.press('Enter');
+    expect(await hasFocus(field)).toBe(true);
+
+    await page.keyboard.press('Space');
+    await menu.waitFor();
+    await expect.poll(() => hasFocus(menu.getByRole('menuitem', { name: '合同' }))).toBe(true);
+    await page.keyboard.press('ArrowUp');
+    expect(await hasFocus(menu.getByRole('menuitem', { name: '发票' }))).toBe(true);
+    await page.keyboard.press('Escape');
+    await menu.waitFor({ state: 'detached' });
+    expect(await hasFocus(field)).toBe(true);
+    expect(await dialog.isVisible()).toBe(true);
+
+    await page.keyboard.press('Escape');
+    expect(await hasFocus(opener)).toBe(true);
+    await dialog.waitFor({ state: 'detached' });
+  });
+
+  it('chooses with Enter without confirming the dialog, and opens from its chevron', async () => {
+    const page = await kit.page();
+    await page.getByTestId('open-move').click();
+    const select = page.getByTestId('dialog-select');
+    await select.locator('.cvl-select__chevron').click();
+    const menu = page.getByRole('menu');
+    await expect.poll(() => focusIsIn(menu)).toBe(true);
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await menu.waitFor({ state: 'detached' });
+    expect(await select.getByRole('combobox').inputValue()).toBe('照片');
+    expect(await hasFocus(select.getByRole('combobox'))).toBe(true);
+  });
+});
+
+it('keeps Tab inside a dialog in both directions', async () => {
+  const page = await kit.page();
+  await page.getByTestId('open-move').click();
+  const dialog = page.getByRole('dialog');
+  const first = dialog.getByRole('combobox');
+  const last = dialog.getByRole('button', { name: '移动' });
+  await page.keyboard.press('Shift+Tab');
+  expect(await hasFocus(last)).toBe(true);
+  await page.keyboard.press('Tab');
+  expect(await hasFocus(first)).toBe(true);
+  for (let press = 0; press < 9; press++) {
+    await page.keyboard.press('Tab');
+    expect(await focusIsIn(dialog)).toBe(true);
+  }
+});
+
+it('returns the focus to the button whose menu opened the dialog, though the menu entry is gone', async () => {
+  const page = await kit.page();
+  const button = page.getByTestId('asset-menu-button');
+  await button.focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => hasFocus(page.getByTestId('menu-delete'))).toBe(true);
+  await page.keyboard.press('Enter');
+  const dialog = page.getByTestId('delete-dialog');
+  await page.getByTestId('menu-delete').waitFor({ state: 'detached' });
+  expect(await focusIsIn(dialog)).toBe(true);
+  await page.keyboard.press('Escape');
+  expect(await hasFocus(button)).toBe(true);
+});
+
+it('asks for the PIN through every outcome by keyboard alone', async () => {
+  const page = await kit.page();
+  await page.getByTestId('ask-pin').focus();
+  await page.keyboard.press('Enter');
+  const dialog = page.getByRole('dialog', { name: '当前操作需要验证PIN' });
+  const field = dialog.getByLabel('PIN');
+  const helper = dialog.getByTestId('input-helper');
+  const enter = async (pin: string) => {
+    await page.keyboard.type(pin);
+    await page.keyboard.press('Enter');
+  };
+
+  await enter('');
+  expect(await helper.textContent()).toBe('请输入PIN');
+  await enter('1234567');
+  expect(await helper.textContent()).toBe('请输入8位数字PIN。');
+  await page.keyboard.press('Backspace');
+  expect(await helper.count()).toBe(0);
+  await field.clear();
+
+  await enter('11111111');
+  // While the card judges, nothing else can be asked of it and the dialog can't be left.
+  expect(await dialog.getByRole('button', { name: '正在验证PIN' }).isDisabled()).toBe(true);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => helper.textContent()).toBe('PIN不正确，请检查后重试。');
+  expect(await field.inputValue()).toBe('');
+  expect(await hasFocus(field)).toBe(true);
+
+  await enter('22222222');
+  await expect.poll(() => helper.textContent()).toBe('PIN不正确，请检查后重试。还可尝试 2 次。');
+
+  await enter('44444444');
+  const unsettled = page.getByRole('dialog', { name: '验证结果待确认' });
+  await unsettled.waitFor();
+  expect(await unsettled.locator('input').count()).toBe(0);
+  expect(await focusIsIn(unsettled)).toBe(true);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await field.waitFor();
+
+  await enter('33333333');
+  const locked = page.getByRole('dialog', { name: 'PIN已锁定' });
+  await locked.waitFor();
+  expect(await locked.getByRole('button').allTextContents()).toEqual(['返回']);
+  await page.keyboard.press('Escape');
+  await locked.waitFor({ state: 'detached' });
+  expect(await hasFocus(page.getByTestId('ask-pin'))).toBe(true);
+
+  await page.keyboard.press('Enter');
+  await enter('87654321');
+  await expect.poll(() => page.getByTestId('pin-verified').textContent()).toBe('已验证 1 次');
+  await dialog.waitFor({ state: 'detached' });
+});
+
+it('shows four messages at most and keeps the one under the pointer', async () => {
+  const page = await kit.page();
+  await page.clock.install();
+  const messages = page.getByTestId('snackbar');
+  // In one go, as a job that reports five results would.
+  await page.evaluate(() => {
+    for (const severity of ['info', 'success', 'warning', 'error', 'success'])
+      document.querySelector<HTMLElement>(`[data-testid="show-${severity}"]`)?.click();
+  });
+  await expect.poll(() => messages.count()).toBe(5);
+  expect(await page.locator('.cvl-snackbar__slot[data-leaving="true"]').count()).toBe(1);
+  await page.clock.runFor(200);
+  await expect.poll(() => messages.count()).toBe(4);
+  expect(await messages.nth(0).getAttribute('role')).toBe('status');
+  expect(await messages.nth(1).getAttribute('role')).toBe('alert');
+
+  await messages.nth(1).hover();
+  await page.clock.runFor(10_000);
+  await expect.poll(() => messages.count()).toBe(1);
+  await page.mouse.move(5, 5);
+  await page.clock.runFor(4_900);
+  expect(await messages.count()).toBe(1);
+  await page.clock.runFor(400);
+  await expect.poll(() => messages.count()).toBe(0);
+});
+
+it('lets the Enter that picks a word neither send a form nor the Escape that drops it close a dialog', async () => {
+  const page = await kit.page();
+  const input = await page.context().newCDPSession(page);
+  const key = (name: string, code: number, text?: string) =>
+    input.send('Input.dispatchKeyEvent', { type: 'keyDown', key: name, windowsVirtualKeyCode: code, text });
+  const compose = () =>
+    input.send('Input.imeSetComposition', { text: 'bao', selectionStart: 3, selectionEnd: 3 });
+
+  const field = page.getByTestId('composed-field');
+  await field.locator('input').focus();
+  await compose();
+  await key('Enter', 13, '\r');
+  await input.send('Input.insertText', { text: '报' });
+  expect(await field.getByTestId('input-helper').textContent()).toBe('已提交 0 次');
+  await key('Enter', 13, '\r');
+  await expect.poll(() => field.getByTestId('input-helper').textContent()).toBe('已提交 1 次');
+
+  await page.getByTestId('open-move').click();
+  const dialog = page.getByTestId('move-dialog');
+  await dialog.getByLabel('备注').focus();
+  await compose();
+  await key('Escape', 27);
+  expect(await dialog.getAttribute('data-state')).toBe('open');
+  await input.send('Input.insertText', { text: '' });
+  await key('Escape', 27);
+  await dialog.waitFor({ state: 'detached' });
+});
+
+it('opens a drawer with the focus, closes it on Escape and gives the focus back', async () => {
+  const page = await kit.page({ reducedMotion: 'reduce' });
+  const opener = page.getByTestId('open-card-drawer');
+  const drawer = page.getByTestId('card-drawer');
+  expect(await drawer.isVisible()).toBe(false);
+  await opener.focus();
+  await page.keyboard.press('Enter');
+  expect(await hasFocus(drawer)).toBe(true);
+  await page.keyboard.press('Tab');
+  expect(await hasFocus(drawer.getByRole('button', { name: '关闭' }))).toBe(true);
+  await page.keyboard.press('Escape');
+  expect(await hasFocus(opener)).toBe(true);
+  expect(await drawer.isVisible()).toBe(false);
+});
+
+describe('accessibility', () => {
+  const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+
+  /** What is wrong on the page as it stands, in words that lead to the place. */
+  async function faults(page: Page, within = 'body'): Promise<string[]> {
+    await page.waitForTimeout(400);
+    if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe);
+    const results = await page.evaluate(
+      (selector) =>
+        (window as unknown as { axe: typeof import('axe-core') }).axe.run(selector, {
+          runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
+        }) as Promise<AxeResults>,
+      within,
+    );
+    expect(results.passes.map(({ id }) => id)).toContain('color-contrast');
+    return results.violations.flatMap(({ id, nodes }) =>
+      nodes.map(({ target, failureSummary }) => `${id}: ${target.join(' ')}: ${failureSummary}`),
+    );
+  }
+
+  it('finds nothing nameless and nothing too pale on the whole page', async () => {
+    expect(await faults(await kit.page())).toEqual([]);
+  });
+
+  it('finds nothing in what opens over the page', async () => {
+    const page = await kit.page();
+    for (const severity of ['info', 'success', 'warning', 'error'])
+      await page.getByTestId(`show-${severity}`).click();
+    expect(await faults(page, '.cvl-snackbar-stack')).toEqual([]);
+
+    await page.getByTestId('open-move').click();
+    expect(await faults(page, '.cvl-dialog')).toEqual([]);
+    await page.getByTestId('dialog-select').getByRole('combobox').click();
+    expect(await faults(page, '.cvl-popover')).toEqual([]);
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+
+    await page.getByTestId('open-card-drawer').click();
+    expect(await faults(page, '[data-testid="card-drawer"]')).toEqual([]);
+  });
+});
