@@ -1,7 +1,7 @@
 import { lookup } from '@corvel/i18n';
-import type { KeyboardEvent, ReactNode } from 'react';
-import { Button } from '../kit';
-import { DownloadIcon, PersonIcon, PlugIcon, TasksModuleIcon } from '../kit/icons';
+import type { KeyboardEvent } from 'react';
+import { Avatar, Button, PersonAvatar } from '../kit';
+import { DownloadIcon, PlugIcon, TasksModuleIcon } from '../kit/icons';
 import { type Notice, noticeAge } from './notices';
 import './notice-item.css';
 
@@ -82,20 +82,29 @@ export function NoticeItem({ notice, unread, picture, answering, onActivate, onA
   );
 }
 
+const PICTURE_SIZE = 40;
+
 function NoticePicture({ kind, picture }: { kind: Notice['kind']; picture: string | undefined }) {
-  if (picture) return <img className="cvl-notice__picture" src={picture} alt="" />;
-  const [color, glyph] = PICTURES[kind] ?? PERSON;
-  return (
-    <span className="cvl-notice__picture" data-color={color}>
-      {glyph}
-    </span>
-  );
+  switch (kind) {
+    case 'card':
+      return (
+        <Avatar size={PICTURE_SIZE} color="primary">
+          <PlugIcon size={20} />
+        </Avatar>
+      );
+    case 'update':
+      return (
+        <Avatar size={PICTURE_SIZE} color="info">
+          <DownloadIcon width={20} height={20} />
+        </Avatar>
+      );
+    case 'tasks-attention':
+      return (
+        <Avatar size={PICTURE_SIZE} color="warning">
+          <TasksModuleIcon size={20} />
+        </Avatar>
+      );
+    default:
+      return <PersonAvatar size={PICTURE_SIZE} src={picture} />;
+  }
 }
-
-const PERSON = ['default', <PersonIcon key="person" width={20} height={20} />] as const;
-
-const PICTURES: Partial<Record<Notice['kind'], readonly [color: string, glyph: ReactNode]>> = {
-  card: ['primary', <PlugIcon key="card" size={20} />],
-  update: ['info', <DownloadIcon key="update" width={20} height={20} />],
-  'tasks-attention': ['warning', <TasksModuleIcon key="tasks" size={20} />],
-};
