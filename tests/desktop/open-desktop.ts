@@ -1,4 +1,5 @@
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -34,10 +35,11 @@ export async function openDesktop(options: { bridge: string; script?: string }):
   process.env.CVL_BROWSER = join(folder, 'browser');
   process.env.CVL_POWER_PROGRAM = '/bin/true';
 
-  const desktop = createChromiumDesktop({
-    mainScriptDir: join(folder, 'dist', 'main'),
-    exit: () => undefined,
+  let ended: () => void = () => undefined;
+  const whenEnded = new Promise<void>((done) => {
+    ended = done;
   });
+  const desktop = createChromiumDesktop({ mainScriptDir: join(folder, 'dist', 'main'), exit: () => ended() });
   await desktop.app.whenReady();
   const window = desktop.windows.create({
     width: 1600,
@@ -63,12 +65,9 @@ export async function openDesktop(options: { bridge: string; script?: string }):
     page,
     folder,
     stop: async () => {
-      const closed = new Promise<void>((done) => window.on('closed', done));
-      if (!window.isDestroyed()) {
-        window.close();
-        await closed;
-      }
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+      desktop.app.quit();
+      await whenEnded;
+      await rm(folder, { recursive: true, force: true });
     },
   };
 }

@@ -1,8 +1,20 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { DevToolsPipe } from './devtools-pipe';
+import { dressWindow } from './x11';
+
+const CLASS_NAME = 'Corvel';
 
 const onWindows = process.platform === 'win32';
 
@@ -76,6 +88,18 @@ export class Browser {
     }).then(() => removeProfile(profile));
   }
 
+  /** Without the system's title bar, which the page draws itself, and never too small. */
+  async dress(look: { frameless: boolean; minWidth: number; minHeight: number }): Promise<void> {
+    if (!process.env.DISPLAY) return;
+    const isOwner = (pid: number) => descendsFrom(pid, this.process.pid ?? -1);
+    try {
+      const found = await dressWindow({ className: CLASS_NAME, isOwner, ...look }, process.env);
+      if (!found) console.warn('[desktop] the window was not found on the display');
+    } catch (error) {
+      console.warn(`[desktop] the title bar stays: ${(error as Error).message}`);
+    }
+  }
+
   /** Its last window is closed, but that alone doesn't end it everywhere. */
   close(): void {
     this.pipe.send('Browser.close').catch(() => undefined);
@@ -85,8 +109,11 @@ export class Browser {
 
   static start(options: BrowserOptions): Browser {
     mkdirSync(options.profiles, { recursive: true, mode: 0o700 });
-    removeLeftProfiles(options.profiles);
+    void removeLeftProfiles(options.profiles);
     const profile = mkdtempSync(join(options.profiles, `${process.pid}-`));
+    // Otherwise Chromium draws a title bar itself on some desktops.
+    mkdirSync(join(profile, 'Default'));
+    writeFileSync(join(profile, 'Default', 'Preferences'), '{"browser":{"custom_chrome_frame":false}}');
     const visible = hasDisplay(process.env);
     const args = [
       `--user-data-dir=${profile}`,
@@ -97,6 +124,7 @@ export class Browser {
       '--no-service-autorun',
       '--disable-background-networking',
       '--disable-breakpad',
+      '--disable-crash-reporter',
       '--disable-component-update',
       '--disable-default-apps',
       '--disable-extensions',
@@ -107,6 +135,9 @@ export class Browser {
       // A page that is covered or minimised still has events to follow and passwords to forget.
       '--disable-renderer-backgrounding',
       `--window-size=${options.width},${options.height}`,
+      // The window is there from the first moment: at its final size, and empty until the page is ready.
+      '--start-maximized',
+      `--class=${CLASS_NAME}`,
       ...(visible ? ['--ozone-platform-hint=x11'] : ['--headless=new', '--screen-info={1920x1080}']),
       // Chromium refuses its sandbox to root, and would say so in a bar across the window.
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
@@ -114,25 +145,38 @@ export class Browser {
     ];
     const child = spawn(findBrowser(process.env), args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // A crash report holds what the page held: it must go with the profile.
+      env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes') },
       windowsHide: false,
     });
     return new Browser(child, profile);
   }
 }
 
-function removeProfile(profile: string): void {
-  try {
-    rmSync(profile, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
-  } catch {
-    // A helper process of the browser may still write into it; the next start removes it.
+/** The browser named in a setting may be a script that starts the real one. */
+function descendsFrom(pid: number, ancestor: number): boolean {
+  for (let current = pid; current > 1; ) {
+    if (current === ancestor) return true;
+    try {
+      // After the name in brackets: state, then parent.
+      const stat = readFileSync(`/proc/${current}/stat`, 'utf8');
+      current = Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1]);
+    } catch {
+      return false;
+    }
   }
+  return false;
+}
+
+async function removeProfile(profile: string): Promise<void> {
+  // The browser's helper processes may write for a moment longer than it lives itself.
+  await rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 }).catch(() => undefined);
 }
 
 /** What a killed client left behind. */
-function removeLeftProfiles(profiles: string): void {
-  for (const name of readdirSync(profiles)) {
-    const owner = Number.parseInt(name, 10);
-    if (!isRunning(owner)) removeProfile(join(profiles, name));
+async function removeLeftProfiles(profiles: string): Promise<void> {
+  for (const name of await readdir(profiles)) {
+    if (!isRunning(Number.parseInt(name, 10))) await removeProfile(join(profiles, name));
   }
 }
 

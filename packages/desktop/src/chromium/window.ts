@@ -247,8 +247,9 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   /** Everything that must be in place before the page's first document. */
-  private async prepare({ pipe }: Browser): Promise<void> {
-    const on = (event: string, listener: (params: Params) => void) => pipe.on(event, listener, this.session);
+  private async prepare(browser: Browser): Promise<void> {
+    const on = (event: string, listener: (params: Params) => void) =>
+      browser.pipe.on(event, listener, this.session);
     on('Page.frameNavigated', ({ frame }) =>
       this.onDocument(frame as { id: string; parentId?: string; url: string }),
     );
@@ -278,6 +279,7 @@ export class ChromiumWindow implements DesktopWindow {
       this.send('Browser.getWindowForTarget').then(({ windowId }) => {
         this.windowId = windowId as number;
       }),
+      browser.dress(this.options),
     ]);
     this.attached.resolve();
   }
