@@ -101,7 +101,9 @@ export function Tabs({ items, value, onChange, className, 'aria-label': label }:
           );
         })}
       </div>
+      {/* Its first place is no move: a new element has nowhere to slide from. */}
       <span
+        key={line ? 'placed' : 'unplaced'}
         className="cvl-tabs__indicator"
         aria-hidden="true"
         style={line ? { left: line.left, width: line.width } : { width: 0 }}
