@@ -7,6 +7,7 @@ export {
   type AssetPickerListProps,
   type PickerListing,
 } from './asset-picker/asset-picker-list';
+export * from './avatars';
 export { Badge, type BadgeProps } from './badge/badge';
 export { type BreadcrumbItem, Breadcrumbs, type BreadcrumbsProps } from './breadcrumbs/breadcrumbs';
 export { Button, type ButtonColor, type ButtonProps } from './button/button';
