@@ -1,0 +1,27 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { useState } from 'react';
+import { afterEach, expect, it } from 'vitest';
+import { Tabs } from './tabs';
+
+afterEach(cleanup);
+
+function Strip({ start }: { start: string }) {
+  const [value, setValue] = useState(start);
+  const items = ['a', 'b', 'c'].map((name) => ({ value: name, label: name }));
+  return <Tabs items={items} value={value} onChange={setValue} />;
+}
+
+it('selects and focuses with the arrows, and starts at the end it is asked for', () => {
+  render(<Strip start="gone" />);
+  for (const [key, expected] of [
+    ['ArrowLeft', 'c'],
+    ['ArrowRight', 'a'],
+    ['End', 'c'],
+    ['ArrowLeft', 'b'],
+  ] as const) {
+    fireEvent.keyDown(screen.getByRole('tablist'), { key });
+    expect(screen.getByRole('tab', { selected: true }).textContent).toBe(expected);
+    expect(document.activeElement?.textContent).toBe(expected);
+  }
+});
