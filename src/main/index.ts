@@ -7,10 +7,12 @@ import { createChromiumDesktop } from '@corvel/desktop/chromium';
 import { type HandlerTable, IPC } from '@corvel/shell-contract';
 import { EventBridge } from '@corvel/shell-host';
 import { windowsFiles } from '@corvel/windows-files';
+import { ACCOUNT_STATE_TOPIC } from '#shared/account';
 import type { Events } from '#shared/events';
 import { assertModuleGovernancePartition } from '#shared/modules';
 import type { AccountPort } from './account/account-port';
 import { MockAccountHost } from './account/mock-account-host';
+import { createAccountHost } from './account/wiring';
 import { DevSignalSource } from './card/dev-signal-source';
 import { createCard } from './card/wiring';
 import type { ClientContext } from './context';
@@ -21,7 +23,13 @@ import { cardHandlers } from './handlers/card';
 import { devHandlers } from './handlers/dev';
 import { INITIAL_STATES } from './handlers/initial-states';
 import { navigationHandlers } from './handlers/navigation';
+import { settingsHandlers } from './handlers/settings';
 import { windowHandlers } from './handlers/window';
+import {
+  type AccountFollowers,
+  followAccountState,
+  followRestoredSession,
+} from './lifecycle/account-changes';
 import { watchPower } from './lifecycle/power';
 import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
 import { GRACEFUL_QUIT, onSecondStart } from './lifecycle/second-start';
@@ -87,7 +95,15 @@ function compose(): void {
   const space: MountedSpace = { drive: () => null, close: async () => undefined };
 
   // The account
-  const account: AccountPort = new MockAccountHost();
+  let account: AccountPort = new MockAccountHost();
+  const accountFollowers: AccountFollowers = {
+    publish: (view) => events.publish(ACCOUNT_STATE_TOPIC, view),
+    resetActivation: () => undefined,
+    onAccountChanged: () => undefined,
+    push: null,
+    refreshConversations: () => undefined,
+    syncTasks: () => undefined,
+  };
 
   // Quitting
   const quitGuard = new QuitGuard({
@@ -104,6 +120,7 @@ function compose(): void {
     ...appHandlers({ version: app.version, shell: desktop.shell }),
     ...windowHandlers(windows),
     ...accountHandlers(() => account),
+    ...settingsHandlers({ account: () => account, space }),
     ...cardHandlers({ signals, realStats: () => card.real?.source.stats() ?? null }),
     ...navigationHandlers({ navigation, overlays }),
     ...devHandlers({ signals, overlays, navigation, refreshSpace: () => undefined }),
@@ -131,6 +148,9 @@ function compose(): void {
 
     console.log(`[client] ${app.name} · ${app.userDataDir}`);
     console.log(`[client] ${env.devServerUrl ?? 'page from the program files'} · ${events.busId}`);
+
+    account = createAccountHost(context, (view) => followAccountState(view, accountFollowers));
+    followRestoredSession(account.state(), accountFollowers);
 
     const main = windowManager.open('workspace');
     main.setCloseGuard(() => quitGuard.allowsClose(() => main.close()));

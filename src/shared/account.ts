@@ -1,12 +1,7 @@
+import type { AuthState } from '@corvel/client-workflows';
 import type { Request } from './requests';
 
-export type AuthState =
-  | 'Unauthenticated'
-  | 'LoggingIn'
-  | 'Registering'
-  | 'Recovering'
-  | 'Authenticated'
-  | 'Renewing';
+export type { AuthState };
 
 export interface AccountStateView {
   /** "pending" only on the page, until the first state reaches it; "mock" without the server. */

@@ -1,3 +1,4 @@
+import type { AccountActionResult } from './account';
 import type { Request } from './requests';
 
 export interface SettingsRequests {
@@ -9,7 +10,7 @@ export interface SettingsRequests {
   'settings.resetPinSms': Request<undefined, unknown>;
   'settings.authorizedPcs': Request<undefined, unknown>;
   'settings.accountHandle': Request<undefined, unknown>;
-  'settings.logout': Request<undefined, unknown>;
+  'settings.logout': Request<undefined, AccountActionResult | { ok: false; reason: 'space-close-failed' }>;
   'settings.unbindThisPc': Request<unknown, unknown>;
   'settings.resetPin': Request<unknown, unknown>;
   'settings.changePin': Request<unknown, unknown>;

@@ -1,1 +1,1 @@
-export {};
+export { CONNECT_FAILURE_CODES, isConnectFailure } from './connect-failures';

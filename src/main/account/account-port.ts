@@ -16,6 +16,8 @@ export interface AccountPort {
   requestPasswordReauth(password: string, context: string): Promise<string>;
   login(params: unknown): Promise<AccountActionResult>;
   logout(): Promise<AccountActionResult>;
+  /** For an answer that ends the session it was asked with: a session begun since then goes on. */
+  endSession(authToken: string): void;
   sendRegisterSms(params: unknown): Promise<AccountActionResult<{ cooldownSeconds: number }>>;
   verifyRegisterSms(params: unknown): Promise<AccountActionResult<{ expiresInSeconds: number }>>;
   register(params: unknown): Promise<AccountActionResult>;

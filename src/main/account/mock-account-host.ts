@@ -25,6 +25,8 @@ export class MockAccountHost implements AccountPort {
     return { ok: true };
   }
 
+  endSession(): void {}
+
   login = refuse;
   sendRegisterSms = refuse;
   verifyRegisterSms = refuse;

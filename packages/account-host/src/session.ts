@@ -1,0 +1,62 @@
+/** What the server says of the device that signed in. Kept whole, whatever else it holds. */
+export interface AccountDeviceSession {
+  accountDeviceId: string;
+  sessionId?: string;
+  /** Milliseconds since the epoch. */
+  issuedAt?: number;
+}
+
+export interface AccountSession {
+  userId: string;
+  phoneNumberMasked: string;
+  authToken: string;
+  accountDeviceSession: AccountDeviceSession;
+  nickname: string | null;
+  avatarUrl: string | null;
+  registeredAt: unknown;
+}
+
+export interface SessionStore {
+  load(): AccountSession | null;
+  persist(session: AccountSession): void;
+  clear(): void;
+  /** Called each time the store drops a session by itself. */
+  onDropped?(listener: () => void): void;
+}
+
+export class InMemorySessionStore implements SessionStore {
+  private session: AccountSession | null = null;
+
+  load(): AccountSession | null {
+    return this.session;
+  }
+
+  persist(session: AccountSession): void {
+    this.session = session;
+  }
+
+  clear(): void {
+    this.session = null;
+  }
+}
+
+/** How long any session lasts, from its issue on. */
+export const REMEMBER_MAX_AGE_MS = 7 * 24 * 3600 * 1000;
+
+export function isValidSession(value: unknown): value is AccountSession {
+  const { authToken, accountDeviceSession } = recordOf(value);
+  return isText(authToken) && isText(recordOf(accountDeviceSession).accountDeviceId);
+}
+
+export function isFreshSession(session: AccountSession, nowMs: number): boolean {
+  const { issuedAt } = session.accountDeviceSession;
+  return typeof issuedAt === 'number' && nowMs < issuedAt + REMEMBER_MAX_AGE_MS;
+}
+
+function isText(value: unknown): boolean {
+  return typeof value === 'string' && value !== '';
+}
+
+function recordOf(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+}

@@ -1,0 +1,9 @@
+export { AccountClient, type AuthState, sessionHeaders } from './account-client';
+export {
+  AuthErrorRouter,
+  type AuthRouteDecision,
+  type ForcedLogout,
+  type RequestScope,
+  type RevokedReason,
+} from './auth-error-router';
+export { F40Error } from './f40-error';

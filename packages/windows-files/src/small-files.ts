@@ -1,0 +1,59 @@
+import {
+  closeSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname } from 'node:path';
+import { toNative } from './mapping';
+
+/** Small files whose state must be settled before anything else happens. */
+export const smallFiles = {
+  /** null when there is none. */
+  read: (path: string): Buffer | null => {
+    try {
+      return readFileSync(toNative(path));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+      throw error;
+    }
+  },
+  /** Whole or not at all, by way of a file with ".tmp" behind its name, which a power cut can leave. */
+  replace: (path: string, data: string | Uint8Array): void => {
+    const native = toNative(path);
+    const temporary = `${native}.tmp`;
+    mkdirSync(dirname(native), { recursive: true });
+    const file = openSync(temporary, 'w', 0o600);
+    try {
+      writeFileSync(file, data);
+      flush(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(temporary, native);
+    flushFolder(dirname(native));
+  },
+  /** Nothing there is fine. */
+  remove: (path: string): void => rmSync(toNative(path), { force: true }),
+};
+
+export type SmallFiles = typeof smallFiles;
+
+/** Not every drive can; the file is then as safe as there. */
+function flush(file: number): void {
+  try {
+    fsyncSync(file);
+  } catch {}
+}
+
+function flushFolder(native: string): void {
+  // Windows has no handle for a folder; its journal orders the rename.
+  if (process.platform === 'win32') return;
+  const folder = openSync(native, 'r');
+  flush(folder);
+  closeSync(folder);
+}

@@ -1,0 +1,20 @@
+import type { AccountPort } from '../account/account-port';
+import type { MountedSpace } from '../lifecycle/quit-guard';
+import type { Handlers } from './frame';
+
+interface SettingsHosts {
+  account: () => AccountPort;
+  space: MountedSpace;
+}
+
+export function settingsHandlers({ account, space }: SettingsHosts): Partial<Handlers<'settings'>> {
+  return {
+    'settings.logout': async () => {
+      if (space.drive() !== null) {
+        await space.close().catch((error) => console.error('[settings] 退出登录前卸载失败', error));
+        if (space.drive() !== null) return { ok: false, reason: 'space-close-failed' };
+      }
+      return account().logout();
+    },
+  };
+}
