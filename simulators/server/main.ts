@@ -11,6 +11,7 @@ const UNUSED_MS = 5_000;
 
 const port = Number(process.env.CVL_SERVER_PORT || 8443);
 const shared = process.env.CVL_SERVER_SHARED === '1';
+const greeting = `[service] http://127.0.0.1:${port}, its SMS codes appear here\n`;
 const readers = new Set<ServerResponse>();
 let unused: NodeJS.Timeout | undefined;
 
@@ -41,7 +42,7 @@ await startService({
     app.get('/console', (_request, reply) => {
       reply.hijack();
       reply.raw.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'x-service': 'corvel' });
-      reply.raw.flushHeaders();
+      reply.raw.write(greeting);
       readers.add(reply.raw);
       countReaders();
       reply.raw.on('close', () => {
@@ -51,4 +52,4 @@ await startService({
     });
   },
 });
-say(`[service] http://127.0.0.1:${port}`);
+if (!shared) console.log(greeting.trimEnd());
