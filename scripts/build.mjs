@@ -90,7 +90,8 @@ async function buildAside() {
     ...common,
     root: join(root, 'src/page'),
     base: './',
-    define,
+    // Also when a test builds, whose own mode would give the page the slower development libraries.
+    define: { ...define, 'process.env.NODE_ENV': '"production"' },
     plugins: [react()],
     build: {
       outDir: join(dist, 'renderer'),
