@@ -37,11 +37,16 @@ function fingerprint() {
 export async function build({ force = false } = {}) {
   const now = fingerprint();
   if (!force && existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return false;
+  // A test that builds has a mode of its own, which would put development libraries into the page.
+  const callersMode = process.env.NODE_ENV;
+  process.env.NODE_ENV = 'production';
   try {
     await buildAside();
     writeFileSync(join(dist, '.built-from'), now);
     putInPlace();
   } finally {
+    if (callersMode === undefined) delete process.env.NODE_ENV;
+    else process.env.NODE_ENV = callersMode;
     rmSync(dist, { recursive: true, force: true });
   }
   return true;
@@ -90,8 +95,7 @@ async function buildAside() {
     ...common,
     root: join(root, 'src/page'),
     base: './',
-    // Also when a test builds, whose own mode would give the page the slower development libraries.
-    define: { ...define, 'process.env.NODE_ENV': '"production"' },
+    define,
     plugins: [react()],
     build: {
       outDir: join(dist, 'renderer'),
