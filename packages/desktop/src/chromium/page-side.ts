@@ -308,7 +308,7 @@ export function bridgeContext(makeEnd: CrossingEnd, codec: ValueCodec, settings:
 }
 
 /** In the bridge's context too: the window behaves as a program's, not as a browser's. */
-export function windowManners(): void {
+export function windowManners(page: string): void {
   /** Keys with Ctrl that edit text; all others would do something of the browser's own. */
   const editing = /^(?:[acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert|Enter|Control|Shift|Alt| )$/i;
   const browserOwn = (event: KeyboardEvent): boolean => {
@@ -337,6 +337,17 @@ export function windowManners(): void {
   refuse('dragover', () => true);
   refuse('drop', () => true);
 
+  // The document stays: only its own address may be loaded again.
+  let reloading = false;
+  navigation.addEventListener('navigate', (event) => {
+    const { url, sameDocument } = event.destination;
+    if (sameDocument) return;
+    reloading = url.replace(/#.*/s, '') === page;
+    if (!reloading) event.preventDefault();
+  });
+
   // The question itself is never shown: it hands the decision to the main process.
-  addEventListener('beforeunload', (event) => event.preventDefault());
+  addEventListener('beforeunload', (event) => {
+    if (!reloading) event.preventDefault();
+  });
 }

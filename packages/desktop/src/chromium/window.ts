@@ -29,6 +29,11 @@ import { type MessageHead, valueCodec } from './values';
 const BRIDGE_CONTEXT = 'corvel-bridge';
 const codec = valueCodec();
 
+interface DocumentRequest {
+  requestId: string;
+  request: { url: string };
+}
+
 export interface WindowHost {
   profiles: string;
   /** Variables that the bridge script may read. */
@@ -256,6 +261,7 @@ export class ChromiumWindow implements DesktopWindow {
     on('Page.domContentEventFired', () => this.onContent());
     on('Page.loadEventFired', () => this.signal('loaded').raise());
     on('Page.javascriptDialogOpening', ({ type }) => this.onPageDialog(String(type)));
+    on('Fetch.requestPaused', (params) => this.onDocumentRequest(params as unknown as DocumentRequest));
     const settings: BridgeSettings = {
       page: this.page,
       socket: this.server.socketUrl,
@@ -267,12 +273,13 @@ export class ChromiumWindow implements DesktopWindow {
     const bridge = `(() => {
       const makeEnd = ${crossingEnd};
       if (!(${bridgeContext})(makeEnd, (${valueCodec})(), ${JSON.stringify(settings)})) return;
-      (${windowManners})();
+      (${windowManners})(${JSON.stringify(this.page)});
       ${bridgeScript}
     })()`;
     const page = `(${pageContext})(${crossingEnd})`;
     await Promise.all([
       this.send('Page.enable'),
+      this.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       this.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge, worldName: BRIDGE_CONTEXT }),
       this.send('Page.addScriptToEvaluateOnNewDocument', { source: page }),
       this.send('Runtime.runIfWaitingForDebugger'),
@@ -284,13 +291,23 @@ export class ChromiumWindow implements DesktopWindow {
     this.attached.resolve();
   }
 
+  /** Whatever leads away from the client's page ends here, and the window keeps what it shows. */
+  private onDocumentRequest({ requestId, request }: DocumentRequest): void {
+    const answer =
+      request.url === this.page
+        ? this.send('Fetch.continueRequest', { requestId })
+        : this.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    answer.catch(() => undefined);
+  }
+
   private onDocument(frame: { id: string; parentId?: string; url: string }): void {
     if (frame.parentId !== undefined) return;
     this.socket?.terminate();
     this.socket = null;
     this.server.withdraw(this.secret);
-    if (frame.url !== this.page) return;
-    void this.connect(frame.id);
+    if (frame.url === this.page) void this.connect(frame.id);
+    // An address that needs no request, such as an empty page.
+    else this.load(() => this.page, '');
   }
 
   /** Hands the bridge of this document, and nobody else, what it needs to reach us. */

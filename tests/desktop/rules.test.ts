@@ -1,0 +1,160 @@
+import { connect } from 'node:net';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type OpenDesktop, openDesktop } from './open-desktop';
+
+let open: OpenDesktop;
+let host: string;
+
+beforeAll(async () => {
+  open = await openDesktop({
+    bridge: `bridgeHost.expose('client', { ask: (value) => bridgeHost.invoke('ask', value) });`,
+  });
+  open.desktop.channels.handle('ask', async (value) => value);
+  host = new URL(open.page.url()).host;
+});
+afterAll(() => open.stop());
+
+/** What comes back, to the byte, for a request as somebody outside would write it. */
+function raw(path: string, headers: Record<string, string> = {}): Promise<string> {
+  const lines = Object.entries({ host, connection: 'close', ...headers }).map(
+    ([name, value]) => `${name}: ${value}`,
+  );
+  return new Promise((done) => {
+    let answer = '';
+    const socket = connect(Number(host.split(':')[1]), '127.0.0.1', () =>
+      socket.write([`GET ${path} HTTP/1.1`, ...lines, '', ''].join('\r\n')),
+    );
+    socket.setEncoding('latin1');
+    socket.on('data', (text) => {
+      answer += text;
+    });
+    socket.on('error', () => undefined);
+    socket.on('close', () => done(answer));
+  });
+}
+
+const status = (answer: string) => Number(answer.split(' ')[1]);
+
+it('serves the page to its own window only', async () => {
+  expect(status(await raw('/index.html'))).toBe(200);
+  expect(await raw('/index.html', { host: `corvel.example:${host.split(':')[1]}` })).toBe('');
+  expect(await raw('/page.js', { origin: 'https://corvel.example' })).toBe('');
+});
+
+it.each([
+  '/../bridge.js',
+  '/..%2fbridge.js',
+  '/%2e%2e/bridge.js',
+  '/.%2e/bridge.js',
+  '//etc/passwd',
+  '/etc/passwd',
+  '/..\\bridge.js',
+  '/%69ndex.html',
+  '/',
+  'http://127.0.0.1/../bridge.js',
+])('finds nothing at %s', async (path) => {
+  expect(status(await raw(path))).toBe(404);
+});
+
+it.each<[string, Record<string, string>]>([
+  ['another origin', { origin: 'https://corvel.example', 'sec-websocket-protocol': 'corvel, 00' }],
+  ['no origin', { 'sec-websocket-protocol': 'corvel, 00' }],
+  ['no secret', { 'sec-websocket-protocol': 'corvel' }],
+  ['a guessed secret', { 'sec-websocket-protocol': `corvel, ${'0'.repeat(64)}` }],
+])('answers a socket with %s by not a single byte', async (_case, headers) => {
+  const upgrade = {
+    connection: 'Upgrade',
+    upgrade: 'websocket',
+    'sec-websocket-version': '13',
+    'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
+  };
+  expect(await raw('/', { origin: `http://${host}`, ...upgrade, ...headers })).toBe('');
+});
+
+it('gives frames and other documents no bridge', async () => {
+  const seen = await open.page.evaluate(async () => {
+    const found: string[] = [];
+    for (const [name, value] of [
+      ['srcdoc', '<p>'],
+      ['src', 'about:blank'],
+      ['src', '/index.html'],
+    ] as const) {
+      const frame = document.createElement('iframe');
+      frame.setAttribute(name, value);
+      const loaded = new Promise((done) => frame.addEventListener('load', done));
+      document.body.append(frame);
+      await Promise.race([loaded, new Promise((done) => setTimeout(done, 500))]);
+      try {
+        found.push(typeof Reflect.get(frame.contentWindow ?? {}, 'client'));
+      } catch {
+        found.push('closed to the page');
+      }
+      frame.remove();
+    }
+    return found;
+  });
+  expect(seen).toEqual(['undefined', 'undefined', 'closed to the page']);
+});
+
+it.each([
+  ['an address', "location.href = 'https://example.com/'"],
+  ['an empty page', "location.href = 'about:blank'"],
+  ['a file of its own folder', "location.href = '/page.js'"],
+  [
+    'a document made on the spot',
+    "location.href = URL.createObjectURL(new Blob(['<p>'], { type: 'text/html' }))",
+  ],
+  ['a link', "Object.assign(document.createElement('a'), { href: 'https://example.com/' }).click()"],
+  ['a new window', "open('https://example.com/')"],
+  ['a new empty window', 'open()'],
+  [
+    'a link to a new window',
+    "Object.assign(document.createElement('a'), { href: '/index.html', target: '_blank' }).click()",
+  ],
+])('stays where it is, and alone, after %s', async (_case, script) => {
+  const before = open.page.url();
+  await open.page.evaluate('window.untouched = true');
+  await open.page.evaluate(`{ ${script} }`).catch(() => undefined);
+  await new Promise((done) => setTimeout(done, 300));
+  expect(await open.page.evaluate('window.untouched')).toBe(true);
+  expect(open.page.url()).toBe(before);
+  expect(open.page.context().pages()).toHaveLength(1);
+  expect(await open.page.evaluate('client.ask(7)')).toBe(7);
+});
+
+it('lets nothing in but what its own folder serves', async () => {
+  const refused = await open.page.evaluate(async () => {
+    const violations: string[] = [];
+    document.addEventListener('securitypolicyviolation', (event) =>
+      violations.push(event.effectiveDirective),
+    );
+    document.body.insertAdjacentHTML('beforeend', '<img src="http://127.0.0.2/x.png"><p style="color: red">');
+    document.body.append(Object.assign(document.createElement('script'), { textContent: 'window.evil = 1' }));
+    await fetch('http://127.0.0.2/').catch(() => undefined);
+    await (await fetch('data:text/plain,allowed')).text();
+    await (await fetch('/page.js')).text();
+    return violations;
+  });
+  expect(refused.sort()).toEqual(['connect-src', 'img-src', 'script-src-elem', 'style-src-attr']);
+});
+
+it('asks before it closes a page that nobody has touched', async () => {
+  await open.page.reload();
+  let asked = 0;
+  const refusal = open.window.onClose((event) => {
+    asked++;
+    event.cancel();
+  });
+  // The page may load itself anew without a question; closing is another matter.
+  const loaded = new Promise<void>((done) => open.window.on('loaded', done));
+  await open.page.evaluate('setTimeout(() => location.reload())');
+  await loaded;
+  expect(asked).toBe(0);
+
+  const cdp = await open.page.context().newCDPSession(open.page);
+  await cdp.send('Page.close');
+  await expect.poll(() => asked).toBe(1);
+  expect(await open.page.evaluate('client.ask(8)')).toBe(8);
+  expect(open.window.isDestroyed()).toBe(false);
+  refusal();
+});
