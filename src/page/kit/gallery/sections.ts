@@ -10,6 +10,7 @@ import { MessageSection } from './messages';
 import { NoticeSection } from './notices';
 import { PictureSection } from './pictures';
 import { PinSection } from './pin';
+import { SignInSection } from './sign-in';
 import { SourceSection } from './sources';
 import { StatusCardSection } from './status-cards';
 import { ThemeSection } from './theme';
@@ -30,4 +31,5 @@ export const SECTIONS: readonly { id: string; title: string; Content: ComponentT
   { id: 'status-cards', title: 'Status card', Content: StatusCardSection },
   { id: 'card-status', title: 'Card in the title bar', Content: CardStatusSection },
   { id: 'notices', title: 'Notices', Content: NoticeSection },
+  { id: 'sign-in', title: 'Sign-in screens', Content: SignInSection },
 ];

@@ -1,0 +1,10 @@
+export * from './account-requests';
+export { AuthHeader, type AuthHeaderProps } from './auth-header';
+export { AuthResultCard, type AuthResultCardProps, TwoLineTitle } from './auth-result-card';
+export { Checkbox, type CheckboxProps } from './checkbox';
+export * from './icons';
+export * from './input-patterns';
+export { openSiteLinkQuietly } from './open-site-link';
+export { PasswordField, type PasswordFieldProps } from './password-field';
+export { registerErrorKey } from './register-error-key';
+export { Stepper, type StepperProps, type StepperStep } from './stepper';
