@@ -2,6 +2,7 @@ import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import type { ReactNode } from 'react';
 import { useSetupNeedWatcher } from '../activation/use-setup-need-watcher';
+import { AuthPage } from '../auth';
 import { ObservabilityPanel } from '../dev/observability-panel';
 import { PinDialogPreview } from '../dev/pin-dialog-preview';
 import { Alert } from '../kit';
@@ -31,7 +32,9 @@ export function AppShell() {
     case 'auth':
       return (
         <>
-          <AuthShell>{null}</AuthShell>
+          <AuthShell>
+            <AuthPage holdAtom={atoms.get('ui.authHold')} />
+          </AuthShell>
           <OverlayHost />
         </>
       );
