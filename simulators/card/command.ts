@@ -1,0 +1,59 @@
+import { deskFolder } from './desk';
+import { type CardLevers, cardLevers } from './levers';
+
+const USAGE = `Usage: npm run card -- <what>
+
+  pull, insert         the client's card
+  swap                 pull it and insert another one; again to get it back
+  add-second           plug a second card in beside it
+  pull-second
+  lock                 the PIN is locked
+  forget-login         the login is gone, as after sleep
+  fault FN CALL HOW    make a driver function fail at the given call, 1 being the next; HOW is
+                       a status number, late, silent-before, silent-after or crash
+  identity             serial and public keys of the card
+  log                  the driver calls so far`;
+
+const FAULTS = ['late', 'silent-before', 'silent-after', 'crash'] as const;
+
+function fault(card: CardLevers, [fn, call, how]: string[]): boolean {
+  const kind = FAULTS.find((name) => name === how) ?? Number(how);
+  if (!fn?.startsWith('QCRD') || !(Number(call) >= 1) || Number.isNaN(kind)) return false;
+  card.fault({ fn, call: Number(call), how: kind });
+  return true;
+}
+
+function printIdentity(card: CardLevers): void {
+  const { serial, sign, enc } = card.identity();
+  console.log(`serial ${serial}`);
+  console.log(`sign   ${Buffer.from(sign).toString('hex')}`);
+  console.log(`enc    ${Buffer.from(enc).toString('hex')}`);
+}
+
+function printLog(card: CardLevers): void {
+  for (const { fn, begin, end } of card.log()) {
+    const took = end === undefined ? 'unanswered' : `${(end - begin).toFixed(1)} ms`;
+    console.log(`${new Date(begin).toISOString()}  ${fn.padEnd(24)} ${took}`);
+  }
+}
+
+const card = cardLevers(deskFolder());
+const [name, ...rest] = process.argv.slice(2);
+const actions: Record<string, () => unknown> = {
+  pull: card.pull,
+  insert: card.insert,
+  swap: card.swap,
+  'add-second': card.addSecond,
+  'pull-second': card.pullSecond,
+  lock: card.lock,
+  'forget-login': card.forgetLogin,
+  fault: () => fault(card, rest),
+  identity: () => printIdentity(card),
+  log: () => printLog(card),
+};
+
+const action = name && Object.hasOwn(actions, name) ? actions[name] : undefined;
+if (!action || action() === false) {
+  console.error(USAGE);
+  process.exitCode = 1;
+}

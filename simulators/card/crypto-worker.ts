@@ -1,0 +1,12 @@
+import { parentPort } from 'node:worker_threads';
+import { type Job, type JobResult, runJob } from './card-processor';
+
+parentPort!.on('message', (job: Job) => {
+  let result: JobResult;
+  try {
+    result = { value: runJob(job) };
+  } catch (error) {
+    result = { error };
+  }
+  parentPort!.postMessage(result);
+});

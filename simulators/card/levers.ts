@@ -1,0 +1,86 @@
+import { type LoggedCall, readCalls } from './call-log';
+import { type CardName, type Desk, type Fault, openDesk, plugIn, pullOut } from './desk';
+
+export interface CardIdentity {
+  serial: string;
+  /** Public keys, X then Y. */
+  sign: Uint8Array;
+  enc: Uint8Array;
+}
+
+/** What a person does with cards at the desk, and what can befall them. Everything has happened on return. */
+export interface CardLevers {
+  /** The client's own card. */
+  insert(): void;
+  pull(): void;
+  /** Pulls the card and inserts another in one go; the next time it brings the first one back. */
+  swap(): void;
+  /** A second card beside the client's. */
+  addSecond(): void;
+  pullSecond(): void;
+  /** The PIN is locked, as after too many wrong ones. */
+  lock(): void;
+  /** The login is gone, as after sleep. */
+  forgetLogin(): void;
+  /** At the given call of a driver function, 1 being the next. */
+  fault(fault: Fault): void;
+  /** Of the inserted card; without one, of the client's own. */
+  identity(): CardIdentity;
+  /** Every driver call so far, in the order in which they began. */
+  log(): LoggedCall[];
+}
+
+const bytesOf = (hex: string) => new Uint8Array(Buffer.from(hex, 'hex'));
+
+/** Where the client's card, or the one it was swapped for, is plugged in; -1 without one. */
+const placeOfMain = (desk: Desk) => desk.inserted.findIndex(({ card }) => card !== 'second');
+const placeOfSecond = (desk: Desk) => desk.inserted.findIndex(({ card }) => card === 'second');
+
+function putMain(desk: Desk, name: CardName): void {
+  const place = placeOfMain(desk);
+  if (desk.inserted[place]?.card !== name) plugIn(desk, name, place < 0 ? desk.inserted.length : place);
+}
+
+/** The levers of the desk in the given folder, whether or not a client is running there. */
+export function cardLevers(folder: string): CardLevers {
+  const desk = openDesk(folder);
+  const pullAt = (find: (state: Desk) => number) =>
+    desk.change((state) => {
+      const place = find(state);
+      if (place >= 0) pullOut(state, place);
+    });
+
+  return {
+    insert: () => desk.change((state) => putMain(state, 'own')),
+    pull: () => pullAt(placeOfMain),
+    swap: () =>
+      desk.change((state) => {
+        putMain(state, state.inserted[placeOfMain(state)]?.card === 'other' ? 'own' : 'other');
+      }),
+    addSecond: () =>
+      desk.change((state) => {
+        if (placeOfSecond(state) < 0) plugIn(state, 'second', state.inserted.length);
+      }),
+    pullSecond: () => pullAt(placeOfSecond),
+    lock: () =>
+      desk.change((state) => {
+        const insertion = state.inserted[0];
+        if (insertion) insertion.login = null;
+        state.cards[insertion?.card ?? 'own']!.tries = 0;
+      }),
+    forgetLogin: () =>
+      desk.change((state) => {
+        for (const insertion of state.inserted) insertion.login = null;
+      }),
+    fault: (fault) =>
+      desk.change((state) => {
+        state.faults.push({ ...fault });
+      }),
+    identity: () => {
+      const { cards, inserted } = desk.read();
+      const card = cards[inserted[0]?.card ?? 'own']!;
+      return { serial: card.serial, sign: bytesOf(card.sign.publicKey), enc: bytesOf(card.enc.publicKey) };
+    },
+    log: () => readCalls(folder),
+  };
+}
