@@ -25,7 +25,9 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { build } from '../../scripts/build.mjs';
 // @ts-expect-error
 import { findBrowser, root } from '../../scripts/setup.mjs';
+import type { CardLevers } from '../../simulators/card/levers';
 import { BridgeContext } from './bridge-context';
+import { cardIn } from './card';
 import { type Server, startServer } from './server';
 import { type Dialogs, type Power, TestLine } from './test-line';
 
@@ -50,6 +52,8 @@ export interface ClientOptions {
   folders?: ClientFolders;
   /** true: with a service of its own. Another client's `server`: with that one. */
   server?: boolean | Server;
+  /** "none": without its card inserted. */
+  card?: 'none';
 }
 
 export interface Client {
@@ -63,6 +67,8 @@ export interface Client {
   events(topic?: string): IpcEvent[];
   readonly dialogs: Dialogs;
   readonly power: Power;
+  /** Its cards: plug them in, pull them, spoil their calls. */
+  readonly card: CardLevers;
   /** The service's side; only with the option `server`. */
   readonly server: Server;
   /** Addresses and native paths that the client has had opened. */
@@ -89,6 +95,8 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
   built ??= build();
   await built;
   const folders = options.folders ?? newFolders();
+  const card = cardIn(join(folders.config, 'card'));
+  if (options.card === 'none') card.pull();
   const line = new TestLine();
   const log: string[] = [];
   const server = options.server === true ? await startServer() : options.server || undefined;
@@ -103,6 +111,7 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     CVL_OPEN_PROGRAM: join(PROGRAMS, 'open.mjs'),
     TEST_BROWSER: options.env?.CVL_BROWSER ?? findBrowser(),
     TEST_LINE: line.path,
+    ...card.env,
     ...(server && { CVL_REAL_BACKEND: '1', CVL_SERVER_URL: server.url }),
     ...options.env,
   };
@@ -124,6 +133,7 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     events: (topic) => run.bridge.events.filter((event) => topic === undefined || event.topic === topic),
     dialogs: line.dialogs,
     power: line.power,
+    card,
     get server() {
       if (!server) throw new Error('this client was started without the option "server"');
       return server;
