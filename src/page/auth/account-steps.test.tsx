@@ -1,0 +1,195 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { AccountFailureReason } from '#shared/account';
+import { createClientRuntime } from '../runtime/create-client-runtime';
+import { AccountStandIn } from './account-stand-in';
+import { PasswordRecoveryPage } from './password-recovery-page';
+import { RegistrationPage } from './registration-page';
+
+const PHONE = '13800138000';
+let standIn: AccountStandIn;
+beforeEach(() => {
+  vi.useFakeTimers();
+  standIn = new AccountStandIn();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const field = (id: string) => document.getElementById(id) as HTMLInputElement;
+const type = (id: string, value: string) => fireEvent.change(field(id), { target: { value } });
+const see = (testId: string) => screen.queryByTestId(testId);
+async function press(testId: string) {
+  fireEvent.click(screen.getByTestId(testId));
+  await pass(0);
+}
+
+function openRegistration() {
+  const holdAtom = createClientRuntime().atoms.get('ui.authHold');
+  const onBackToLogin = vi.fn();
+  render(
+    <RegistrationPage
+      intentDeps={standIn.deps}
+      holdDeps={{ holdAtom }}
+      onBackToLogin={onBackToLogin}
+      onGoRecover={vi.fn()}
+    />,
+  );
+  return { holdAtom, onBackToLogin };
+}
+
+async function proveNumber() {
+  type('register-phone-input', PHONE);
+  type('register-sms-input', '123456');
+  await press('register-continue');
+}
+
+async function create() {
+  type('register-password-input', 'abcd1234');
+  type('register-confirm-input', 'abcd1234');
+  if (!(screen.getByTestId('register-agree') as HTMLInputElement).checked) await press('register-agree');
+  await press('register-create');
+}
+
+it('sends a code only to a whole number, and the next one only after the wait', async () => {
+  openRegistration();
+  await press('register-continue');
+  await press('register-send-sms');
+  expect(screen.getByText('请输入验证码')).toBeTruthy();
+  expect(standIn.account.sendRegisterSms).not.toHaveBeenCalled();
+
+  type('register-phone-input', ` ${PHONE}`);
+  await press('register-send-sms');
+  expect(standIn.account.sendRegisterSms.mock.calls).toEqual([[{ phone: PHONE }]]);
+  type('register-sms-input', '1');
+  expect(see('register-send-sms')?.textContent).toBe('重新发送（60s）');
+  for (let second = 0; second < 59; second++) await pass(1000);
+  expect(see('register-send-sms')?.textContent).toBe('重新发送（1s）');
+  expect(screen.getByText('验证码请求已提交。如未收到，可在 60 秒后重新获取。')).toBeTruthy();
+  await press('register-send-sms');
+  await pass(1000);
+  expect(see('register-send-sms')?.textContent).toBe('获取验证码');
+  expect(standIn.account.sendRegisterSms).toHaveBeenCalledTimes(1);
+});
+
+it('asks for a new proof only when the number has changed', async () => {
+  openRegistration();
+  type('register-phone-input', PHONE);
+  await press('register-send-sms');
+  type('register-sms-input', ' 123456');
+  await press('register-continue');
+  expect(standIn.account.verifyRegisterSms.mock.calls).toEqual([[{ phone: PHONE, smsCode: '123456' }]]);
+  expect(document.activeElement).toBe(field('register-password-input'));
+
+  fireEvent.click(screen.getByText('返回上一步'));
+  await press('register-continue');
+  expect(standIn.account.verifyRegisterSms).toHaveBeenCalledTimes(1);
+
+  fireEvent.click(screen.getByText('返回上一步'));
+  type('register-phone-input', '13800138001');
+  expect(see('register-notice')?.textContent).toBe('手机号已更改，请重新获取验证码。');
+  expect(field('register-sms-input').value).toBe('');
+  expect(see('register-send-sms')?.textContent).toBe('获取验证码');
+  type('register-phone-input', PHONE);
+  type('register-sms-input', '123456');
+  await press('register-continue');
+  expect(standIn.account.verifyRegisterSms).toHaveBeenCalledTimes(2);
+});
+
+it('stays on its success, although the account is signed in, until the user goes on', async () => {
+  const { holdAtom } = openRegistration();
+  await proveNumber();
+  standIn.delay = 500;
+  await create();
+  expect(holdAtom.get()).toBe(true);
+  await press('register-create');
+  await pass(500);
+  expect(standIn.account.register.mock.calls).toEqual([[{ phone: PHONE, password: 'abcd1234' }]]);
+  expect(document.activeElement).toBe(see('register-enter-overview'));
+  expect(holdAtom.get()).toBe(true);
+  await press('register-enter-overview');
+  expect(holdAtom.get()).toBe(false);
+});
+
+it.each<[AccountFailureReason | 'rejected', string, string]>([
+  ['rejected', 'register-unknown', '暂时无法确认账号是否创建成功。'],
+  ['verification-expired', 'register-notice', '手机号验证已过期，请重新验证后创建账号。'],
+  ['phone-taken', 'register-step-verify', '该手机号已注册，请去登录或找回账号或密码。'],
+  ['weak-password', 'register-step-credential', '密码须为 8 位，且同时包含字母和数字。'],
+  ['network', 'register-notice', '当前无法连接账号服务。请检查网络后重试。'],
+  ['session-cap', 'register-notice', '账号创建未完成，请检查后重试。'],
+])('answers a creation that ended "%s"', async (reply, place, text) => {
+  const { holdAtom } = openRegistration();
+  await proveNumber();
+  standIn.reply = reply;
+  await create();
+  expect(see(place)?.textContent).toContain(text);
+  expect(holdAtom.get()).toBe(false);
+});
+
+it('proves the number again from the start once its proof has run out', async () => {
+  openRegistration();
+  await proveNumber();
+  standIn.reply = 'verification-expired';
+  await create();
+  fireEvent.click(screen.getByText('重新验证手机号'));
+  expect([field('register-phone-input').value, field('register-sms-input').value]).toEqual([PHONE, '']);
+  standIn.reply = 'ok';
+  await proveNumber();
+  expect(field('register-password-input').value).toBe('');
+});
+
+it('opens what is to be agreed to without agreeing', async () => {
+  const openSiteLink = vi.fn().mockRejectedValue(new Error('[E_HANDLER] no browser'));
+  vi.stubGlobal('cvlClient', { app: { openSiteLink } });
+  openRegistration();
+  await proveNumber();
+  await press('register-terms');
+  expect(openSiteLink.mock.calls).toEqual([['terms']]);
+  await press('register-create');
+  expect(see('register-agree')?.getAttribute('aria-invalid')).toBe('true');
+  expect(standIn.account.register).not.toHaveBeenCalled();
+});
+
+it('sends an unknown number on to registration where there is one', async () => {
+  const onGoRegister = vi.fn();
+  const page = (go?: () => void) => (
+    <PasswordRecoveryPage intentDeps={standIn.deps} onBackToLogin={vi.fn()} onGoRegister={go} />
+  );
+  const { rerender } = render(page(onGoRegister));
+  standIn.reply = 'phone-not-registered';
+  type('recover-phone-input', PHONE);
+  type('recover-sms-input', '123456');
+  await press('recover-continue');
+  fireEvent.click(screen.getByText('去注册'));
+  expect(onGoRegister).toHaveBeenCalled();
+  rerender(page());
+  expect(see('recover-notice')?.querySelector('button')).toBe(null);
+  type('recover-phone-input', '13800138001');
+  expect(see('recover-notice')).toBe(null);
+});
+
+it.each<['ok' | 'rejected', string, string]>([
+  ['ok', 'success', 'recover-success'],
+  ['rejected', 'unknown', 'recover-unknown'],
+])('reports a reset that ended "%s" as %s', async (reply, outcome, place) => {
+  const onResult = vi.fn();
+  render(<PasswordRecoveryPage intentDeps={standIn.deps} onBackToLogin={vi.fn()} onResult={onResult} />);
+  type('recover-phone-input', PHONE);
+  type('recover-sms-input', '123456');
+  await press('recover-continue');
+  type('recover-password-input', 'abcd1234');
+  type('recover-confirm-input', 'abcd1235');
+  await press('recover-reset');
+  expect(screen.getByText('两次输入的密码不一致。')).toBeTruthy();
+  type('recover-confirm-input', 'abcd1234');
+  standIn.reply = reply;
+  await press('recover-reset');
+  expect(standIn.account.resetPassword.mock.calls).toEqual([[{ phone: PHONE, newPassword: 'abcd1234' }]]);
+  expect(onResult.mock.calls).toEqual([[outcome]]);
+  expect(see(place)).not.toBe(null);
+});
