@@ -95,7 +95,8 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
   built ??= build();
   await built;
   const folders = options.folders ?? newFolders();
-  const card = cardIn(folders.config, options.card);
+  const card = cardIn(join(folders.config, 'card'));
+  if (options.card === 'none') card.pull();
   const line = new TestLine();
   const log: string[] = [];
   const server = options.server === true ? await startServer() : options.server || undefined;
@@ -132,7 +133,7 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     events: (topic) => run.bridge.events.filter((event) => topic === undefined || event.topic === topic),
     dialogs: line.dialogs,
     power: line.power,
-    card: card.levers,
+    card,
     get server() {
       if (!server) throw new Error('this client was started without the option "server"');
       return server;
