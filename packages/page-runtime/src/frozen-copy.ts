@@ -72,17 +72,34 @@ function copyOfRecord(
   others: object[],
   depth: number,
 ): unknown {
+  const earlier = isContainer(previous) ? previous : undefined;
+  // Compared before anything is copied: most parts of a large state are what they were.
+  if (earlier !== undefined && isEqual(value, earlier)) return earlier;
   const copy = { ...value };
-  const keys = Object.keys(copy);
-  const earlier = isContainer(previous) && !Array.isArray(previous) ? previous : undefined;
-  let same = earlier !== undefined && Object.keys(earlier).length === keys.length;
-  for (const key of keys) {
-    const known = earlier !== undefined && Object.hasOwn(earlier, key);
-    const part = copyOf(copy[key], known ? earlier[key] : undefined, others, depth + 1);
-    copy[key] = part;
-    same &&= known && Object.is(part, earlier[key]);
+  for (const key in copy) {
+    const counterpart = earlier !== undefined && Object.hasOwn(earlier, key) ? earlier[key] : undefined;
+    copy[key] = copyOf(copy[key], counterpart, others, depth + 1);
   }
-  return same ? earlier : madeHere(copy);
+  return madeHere(copy);
+}
+
+/** For records, lists and what they hold; anything else is equal only to itself. */
+function isEqual(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false;
+  if (Array.isArray(a) || Array.isArray(b)) {
+    if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
+    for (let at = 0; at < a.length; at++) if (!isEqual(a[at], b[at])) return false;
+    return true;
+  }
+  if (!isRecord(a) || !isRecord(b)) return false;
+  let surplus = 0;
+  for (const key in a) {
+    if (!Object.hasOwn(b, key) || !isEqual(a[key], b[key])) return false;
+    surplus++;
+  }
+  for (const _ in b) surplus--;
+  return surplus === 0;
 }
 
 function copyOfList(
