@@ -16,7 +16,7 @@ import { createNativeHostSpawner } from '@corvel/shell-host/native-host-spawner'
 import { toWindows } from '@corvel/windows-files';
 import { type CardLevers, cardLevers } from '../../simulators/card/levers';
 import { DevSignalSource } from '../../src/main/card/dev-signal-source';
-import { RealCardSource } from '../../src/main/card/real-card-source';
+import { type PresenceKnobs, RealCardSource } from '../../src/main/card/real-card-source';
 
 const PROGRAM = join(import.meta.dirname, '..', '..', 'dist', 'main', 'native-host.js');
 
@@ -52,9 +52,11 @@ export interface CardUnderTest extends Omit<CardHostProgram, 'spawn' | 'remove'>
 }
 
 /** The card adapter alone, without anybody watching the card. */
-export function startAdapter({ timeoutMs = 10_000 } = {}): CardUnderTest {
+export async function startAdapter({ timeoutMs = 10_000 } = {}): Promise<CardUnderTest> {
   const { spawn, hosts, card, remove } = cardHostProgram();
   const link = new NativeHostBindingProxy(spawn);
+  // Its start is no part of the time limit under test.
+  await link.call({ fn: 'QCRDGetVersion' }, { timeoutMs: 30_000, generation: 0 });
   const adapter = createCardAdapter({
     bindingFactory: () => link,
     defaultTimeoutMs: timeoutMs,
@@ -76,7 +78,7 @@ export interface WatchedCard extends Omit<CardHostProgram, 'spawn' | 'remove'> {
 }
 
 /** The card as the client uses it: watched, and with its cryptographic port. */
-export function startWatchedCard(program: CardHostProgram): WatchedCard {
+export function startWatchedCard(program: CardHostProgram, knobs: Partial<PresenceKnobs> = {}): WatchedCard {
   const { spawn, hosts, card } = program;
   const supervisor = new NativeHostSupervisor({ spawn });
   const gate = new NativeSessionGate();
@@ -94,6 +96,7 @@ export function startWatchedCard(program: CardHostProgram): WatchedCard {
       fastPresenceHeartbeat: true,
       eventDrivenPresence: false,
       debug: false,
+      ...knobs,
     },
   });
   source.start();

@@ -7,8 +7,9 @@ import {
 } from '@corvel/card-host';
 import { sm2Encrypt, sm2Sign, sm2Verify } from '@corvel/gm-crypto';
 import { SERVICE_PRIVATE_KEY } from '@corvel/service-key/private';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import { type CardUnderTest, startAdapter } from './card-host-process';
+import { soon } from './soon';
 
 let started: CardUnderTest;
 afterEach(() => started.stop());
@@ -16,7 +17,7 @@ afterEach(() => started.stop());
 const OWN_PIN = '24681357';
 
 it('says of a silent card what may have happened', async () => {
-  started = startAdapter({ timeoutMs: 700 });
+  started = await startAdapter({ timeoutMs: 2000 });
   const { adapter, card } = started;
   await adapter.session.verifyPin(FACTORY_PIN);
 
@@ -38,12 +39,12 @@ it('says of a silent card what may have happened', async () => {
 });
 
 it('fails both outstanding calls when the card host is killed, and goes on with a new one', async () => {
-  started = startAdapter();
+  started = await startAdapter();
   const { adapter, card, hosts, link } = started;
   await adapter.session.getCardCount();
   for (const fn of ['QCRDGetCardCnt', 'QCRDQueryCardInfo']) card.fault({ fn, call: 1, how: 'silent-before' });
   const outstanding = Promise.allSettled([adapter.session.getCardCount(), adapter.session.queryCardInfo()]);
-  await vi.waitFor(() => expect(card.log().filter(({ end }) => end === undefined)).toHaveLength(2));
+  await soon(() => expect(card.log().filter(({ end }) => end === undefined)).toHaveLength(2));
   hosts[0]?.kill();
   expect(await outstanding).toMatchObject([
     { status: 'rejected', reason: { code: 'ADAPTER_NATIVE_CRASH' } },
@@ -54,7 +55,7 @@ it('fails both outstanding calls when the card host is killed, and goes on with 
 });
 
 it('puts a new card into service through the workflows’ ports', async () => {
-  started = startAdapter();
+  started = await startAdapter();
   const { adapter, card } = started;
   const getCard = () => adapter;
   const binding = new CardAdapterF41Port(getCard);
@@ -96,7 +97,7 @@ it('puts a new card into service through the workflows’ ports', async () => {
 });
 
 it('resets a PIN with the service’s signature, once for each challenge', async () => {
-  started = startAdapter({ timeoutMs: 1500 });
+  started = await startAdapter({ timeoutMs: 2000 });
   const { adapter, card } = started;
   const pins = new CardAdapterF45Port(() => adapter);
   const ra = new Uint8Array(16).fill(3);

@@ -8,6 +8,7 @@ import {
   startWatchedCard,
   type WatchedCard,
 } from './card-host-process';
+import { soon } from './soon';
 
 /** Driver calls of one presence read after a card operation. */
 const READ = 3;
@@ -16,7 +17,7 @@ let program: CardHostProgram;
 let client: WatchedCard;
 
 const ready = () =>
-  vi.waitFor(() => expect(client.events.map(({ type }) => type)).toEqual(['detecting', 'inserted']));
+  soon(() => expect(client.events.map(({ type }) => type)).toEqual(['detecting', 'inserted']));
 
 beforeEach(async () => {
   vi.spyOn(console, 'log').mockReturnValue();
@@ -53,7 +54,7 @@ it('goes on with a digest begun before the card host was killed', async () => {
   const parts = [randomBytes(100_000), randomBytes(33)];
   const begun = await gm.sm3Update(await gm.sm3Init(), parts[0]!);
   hosts[0]?.kill();
-  await vi.waitFor(() => expect(hosts).toHaveLength(2));
+  await soon(() => expect(hosts).toHaveLength(2));
   const digest = await gm.sm3Final(await gm.sm3Update(begun, parts[1]!));
   expect(digest).toEqual(sm3(Buffer.concat(parts)));
 });

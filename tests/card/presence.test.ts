@@ -1,6 +1,7 @@
 import type { RendererCardEvent } from '@corvel/shell-contract/card-presence';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import { type Client, startClient } from '../client/start-client';
+import { soon } from './soon';
 
 let client: Client;
 afterEach(() => client.stop());
@@ -28,7 +29,7 @@ it('shows each card that comes, goes or fails, in order', async () => {
   const after = async (act: () => void, ...expected: string[]) => {
     const before = events().length;
     act();
-    await vi.waitFor(() => expect(events().slice(before)).toEqual(expected), { timeout: 8000 });
+    await soon(() => expect(events().slice(before)).toEqual(expected));
   };
   const own = card.identity().serial;
   const sound = 'present-inactive';
@@ -61,7 +62,7 @@ it('shows each card that comes, goes or fails, in order', async () => {
 it('never takes an injected card for a real one', async () => {
   client = await startClient();
   const snapshot = async () => (await client.invoke('card.presenceSnapshot')) as { result: unknown };
-  await vi.waitFor(async () => expect((await snapshot()).result).not.toBeNull());
+  await soon(async () => expect((await snapshot()).result).not.toBeNull());
   expect(await client.invoke('dev.inject', { kind: 'card', state: 'locked' })).toMatchObject({
     ok: false,
     error: { code: 'E_HANDLER', message: expect.stringContaining('卡态注入被拒绝') },
@@ -78,6 +79,6 @@ it('takes injected cards without a card host', async () => {
   expect(await client.invoke('dev.inject', { kind: 'card', state: 'multi-card' })).toMatchObject({
     ok: true,
   });
-  await vi.waitFor(() => expect(client.events('card.presence')).toHaveLength(1));
+  await soon(() => expect(client.events('card.presence')).toHaveLength(1));
   expect(await client.invoke('card.realSourceStats')).toMatchObject({ result: { enabled: false } });
 });
