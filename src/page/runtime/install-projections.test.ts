@@ -1,69 +1,33 @@
 import { createRuntime, type Runtime } from '@corvel/page-runtime';
-import type { EventMeta } from '@corvel/shell-contract';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import type { CvlClient } from '#shared/cvl-client';
 import { INITIAL_ATOM_VALUES } from './atoms';
+import { BridgeStandIn } from './bridge-stand-in';
 import { clientProjectors } from './client-projectors';
-import { installProjections, type Projector } from './install-projections';
-
-type Listener = (payload: unknown, meta: EventMeta) => void;
-
-/** Stands for the page bridge's events; counts its listeners. */
-class Topics {
-  readonly listeners = new Map<string, Listener>();
-
-  subscribe = (topic: string, listener: Listener) => {
-    this.listeners.set(topic, listener);
-    return () => this.listeners.delete(topic);
-  };
-
-  send(topic: string, payload: unknown, seq: number, scope: { id?: string; generationId?: string } = {}) {
-    const sequenceScope = { kind: 'eventbus-instance', id: 'bus', ...scope } as const;
-    this.listeners.get(topic)?.(payload, { topic, seq, sequenceScope });
-  }
-}
-
-/** Answers every snapshot with the atom's own first value, unless told otherwise. */
-function bridgeAnswering(answers: Record<string, () => Promise<unknown>> = {}): CvlClient {
-  const initial: Record<string, unknown> = {
-    'update.getState': INITIAL_ATOM_VALUES['update.state'],
-    'tasks.snapshot': INITIAL_ATOM_VALUES['tasks.state'],
-    'card.presenceSnapshot': null,
-    'notifications.unreadCount': 0,
-  };
-  const family = (name: string) =>
-    new Proxy(
-      {},
-      {
-        get: (_target, call: string) => {
-          const method = `${name}.${call}`;
-          return answers[method] ?? (async () => initial[method]);
-        },
-      },
-    );
-  return new Proxy({}, { get: (_target, name: string) => family(name) }) as CvlClient;
-}
+import { type EventSource, installProjections, type Projector } from './install-projections';
 
 describe('installProjections', () => {
   let runtime: Runtime;
-  let topics: Topics;
+  let bridge: BridgeStandIn;
   const stats = () => runtime.atoms.get('projection.stats').get();
 
   beforeEach(() => {
     runtime = createRuntime({ historyCapacity: 256 });
     for (const [id, value] of Object.entries(INITIAL_ATOM_VALUES)) runtime.atoms.create(id, value);
-    topics = new Topics();
+    bridge = new BridgeStandIn();
   });
 
-  const install = (answers?: Record<string, () => Promise<unknown>>) =>
-    installProjections(runtime, topics, clientProjectors(bridgeAnswering(answers)));
+  const listening = () => [...bridge.listeners.values()].filter(({ size }) => size > 0).length;
+  const install = (answers?: Record<string, () => unknown>) => {
+    bridge = new BridgeStandIn(answers);
+    return installProjections(runtime, bridge.client.events as EventSource, clientProjectors(bridge.client));
+  };
 
   it('follows all 14 topics and ends every subscription', async () => {
     const uninstall = await install();
-    expect(topics.listeners.size).toBe(14);
+    expect(listening()).toBe(14);
     expect(stats().snapshotPulled).toBe(14);
     uninstall();
-    expect(topics.listeners.size).toBe(0);
+    expect(listening()).toBe(0);
   });
 
   it('drops what is older than the last event of the same scope, and only that', async () => {
@@ -71,8 +35,8 @@ describe('installProjections', () => {
     const dropped: unknown[] = [];
     runtime.bus.on('projection:space-status:stale-dropped', ({ payload }) => dropped.push(payload));
     const space = runtime.atoms.get('space.status');
-    topics.send('host.space.status', { kind: 'no-card' }, 7);
-    topics.send('host.space.status', { kind: 'unknown' }, 5);
+    bridge.send('host.space.status', { kind: 'no-card' }, 7);
+    bridge.send('host.space.status', { kind: 'unknown' }, 5);
     expect(space.get()).toEqual({ kind: 'no-card' });
     expect(stats()).toMatchObject({
       accepted: 1,
@@ -80,9 +44,9 @@ describe('installProjections', () => {
       lastEvent: 'space-status stale-dropped seq=5 < water=7',
     });
     expect(dropped).toEqual([{ topic: 'host.space.status', seq: 5, water: 7 }]);
-    topics.send('host.space.status', { kind: 'unbinding' }, 8);
-    topics.send('host.space.status', { kind: 'unknown' }, 1, { generationId: 'next' });
-    topics.send('host.space.status', { kind: 'not-open' }, 1, { id: 'another bus' });
+    bridge.send('host.space.status', { kind: 'unbinding' }, 8);
+    bridge.send('host.space.status', { kind: 'unknown' }, 1, { generationId: 'next' });
+    bridge.send('host.space.status', { kind: 'not-open' }, 1, { id: 'another bus' });
     expect(space.get()).toEqual({ kind: 'not-open' });
     expect(stats().accepted).toBe(4);
   });
@@ -92,8 +56,8 @@ describe('installProjections', () => {
     runtime.bus.on('state:card.presence:change', ({ payload }) => changes.push(payload.batchCount));
     await install({
       'card.presenceSnapshot': async () => {
-        topics.send('card.presence', { type: 'multi-card-detected', cnt: 2 }, 1);
-        topics.send('card.presence', { type: 'multi-card-detected', cnt: 3 }, 2);
+        bridge.send('card.presence', { type: 'multi-card-detected', cnt: 2 }, 1);
+        bridge.send('card.presence', { type: 'multi-card-detected', cnt: 3 }, 2);
         return null;
       },
     });
@@ -109,13 +73,13 @@ describe('installProjections', () => {
     await install();
     const announced = vi.fn();
     const tasks = runtime.atoms.get('tasks.state');
-    const list = (version: number) => ({ kind: 'ready', version, tasks: [], partial: false });
-    topics.send('host.tasks.state', list(5), 1);
+    const list = (version: number) => ({ kind: 'ready', version, tasks: [], partial: false }) as const;
+    bridge.send('host.tasks.state', list(5), 1);
     tasks.subscribe(announced);
-    topics.send('host.tasks.state', list(4), 2);
+    bridge.send('host.tasks.state', list(4), 2);
     expect(announced).not.toHaveBeenCalled();
     expect(stats().accepted).toBe(2);
-    topics.send('host.tasks.state', { ...list(5), partial: true }, 3);
+    bridge.send('host.tasks.state', { ...list(5), partial: true }, 3);
     expect(tasks.get()).toEqual({ ...list(5), partial: true });
   });
 
@@ -126,7 +90,7 @@ describe('installProjections', () => {
     await vi.waitFor(() => expect(answers).toHaveLength(1));
     answers[0]!(0);
     await installed;
-    for (const seq of [1, 2, 3]) topics.send('notifications.changed', undefined, seq);
+    for (const seq of [1, 2, 3]) bridge.send('notifications.changed', undefined, seq);
     expect(ask).toHaveBeenCalledTimes(2);
     answers[1]!(1);
     await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(3));
@@ -140,7 +104,7 @@ describe('installProjections', () => {
     await install({ 'vault.status': () => Promise.reject(new Error('[E_NO_HANDLER] none')) });
     expect(stats().snapshotPulled).toBe(13);
     expect(runtime.atoms.get('vault.status').get()).toEqual(INITIAL_ATOM_VALUES['vault.status']);
-    topics.send('host.vault.status', { kind: 'loading' }, 1);
+    bridge.send('host.vault.status', { kind: 'loading' }, 1);
     expect(runtime.atoms.get('vault.status').get()).toEqual({ kind: 'loading' });
   });
 
@@ -165,7 +129,9 @@ describe('installProjections', () => {
       'projector "a" 必须恰有 reduce 或 refetchOnSignal 之一',
     ],
   ])('refuses a table in which a row lacks %s', async (_case, table, message) => {
-    await expect(installProjections(runtime, topics, table)).rejects.toThrow(message);
-    expect(topics.listeners.size).toBe(0);
+    await expect(installProjections(runtime, bridge.client.events as EventSource, table)).rejects.toThrow(
+      message,
+    );
+    expect(listening()).toBe(0);
   });
 });

@@ -1,0 +1,156 @@
+// @vitest-environment jsdom
+import { lookup } from '@corvel/i18n';
+import type { Runtime } from '@corvel/page-runtime';
+import { RuntimeProvider } from '@corvel/page-runtime/react';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { StrictMode } from 'react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { CvlClientDev } from '#shared/cvl-client';
+import type { TaskStatus, TaskView } from '#shared/tasks';
+import { SnackbarStack } from '../kit';
+import { takeSettingsItem } from '../kit/signals';
+import { BridgeStandIn } from '../runtime/bridge-stand-in';
+import { createClientRuntime } from '../runtime/create-client-runtime';
+import { AppShell } from './app-shell';
+
+const verdicts = {
+  snapshotRevision: 4,
+  verdicts: [
+    { moduleId: 'overview', kind: 'ungoverned' },
+    { moduleId: 'tasks', kind: 'ungoverned' },
+    {
+      moduleId: 'settings',
+      kind: 'blocked',
+      reason: 'r',
+      policyId: 'p',
+      policyVersion: 'v',
+      memoKey: 'm',
+    },
+  ],
+  facts: {},
+  evalMs: 0,
+} as const;
+
+describe('AppShell', () => {
+  let bridge: BridgeStandIn;
+  let runtimes: Runtime[];
+
+  beforeEach(() => {
+    vi.spyOn(console, 'log').mockImplementation(() => undefined);
+    globalThis.cvlClientDev = { devPanel: false, authPreview: false, pinDialogPreview: '' } as CvlClientDev;
+    runtimes = [];
+  });
+  afterEach(cleanup);
+
+  function start(answers: ConstructorParameters<typeof BridgeStandIn>[0] = {}): void {
+    bridge = new BridgeStandIn({ 'reachability.snapshot': () => verdicts, ...answers });
+    globalThis.cvlClient = bridge.client;
+    const factory = () => {
+      runtimes.push(createClientRuntime());
+      return runtimes.at(-1)!;
+    };
+    render(
+      <StrictMode>
+        <RuntimeProvider factory={factory}>
+          <SnackbarStack>
+            <AppShell />
+          </SnackbarStack>
+        </RuntimeProvider>
+      </StrictMode>,
+    );
+  }
+
+  it('comes up in development mode, which mounts twice, with one living connection', async () => {
+    start();
+    await screen.findByTestId('app-shell');
+    const runtime = runtimes.at(-1)!;
+    await waitFor(() => expect(runtime.lifecycle.current()).toBe('activate'));
+    await waitFor(() =>
+      expect([...bridge.listeners.values()].map(({ size }) => size)).toEqual(Array(14).fill(1)),
+    );
+    expect(runtime.destroyed).toBe(false);
+    expect(runtime.lifecycle.history().map(({ next }) => next)).toEqual(['spawn', 'activate']);
+  });
+
+  it.each([
+    ['pending', 'overlay-host', ['app-shell', 'auth-shell']],
+    ['Unauthenticated', 'auth-shell', ['app-shell']],
+    ['Authenticated', 'app-shell', ['auth-shell']],
+  ])('shows by the account: %s', async (authState, shown, hidden) => {
+    start({ 'account.state': () => ({ authState, maskedPhone: null }) });
+    await waitFor(() => expect(bridge.requests).toContain('conversation.status'));
+    expect(await screen.findByTestId(shown)).toBeTruthy();
+    for (const testId of hidden) expect(screen.queryByTestId(testId)).toBeNull();
+  });
+
+  it('says so when the connection cannot be made, above a module that still shows', async () => {
+    bridge = new BridgeStandIn();
+    globalThis.cvlClient = bridge.client;
+    vi.spyOn(bridge.client.events, 'subscribe').mockImplementation(() => {
+      throw new Error('no events');
+    });
+    const runtime = createClientRuntime();
+    runtime.atoms.get('account.state').set({ authState: 'mock', maskedPhone: null });
+    render(
+      <RuntimeProvider runtime={runtime}>
+        <SnackbarStack>
+          <AppShell />
+        </SnackbarStack>
+      </RuntimeProvider>,
+    );
+    expect((await screen.findByRole('alert')).textContent).toContain(lookup('error.ipc.cause'));
+    expect(screen.getByTestId('module-content')).toBeTruthy();
+  });
+
+  it('opens only what the verdicts open, and counts the open jobs', async () => {
+    start();
+    const tasks = await screen.findByTestId('nav-tasks');
+    await waitFor(() => expect(tasks.dataset.verdict).toBe('ungoverned'));
+    expect(screen.getByTestId('nav-settings').hasAttribute('disabled')).toBe(true);
+    expect({ ...screen.getByTestId('nav-vault').dataset }).toMatchObject({ verdict: 'pending' });
+
+    const jobs = (count: number, status: TaskStatus) =>
+      Array.from({ length: count }, (_, at) => ({ id: `${status}${at}`, status }) as TaskView);
+    const publish = (version: number, list: TaskView[], partial = false) =>
+      act(() => bridge.send('host.tasks.state', { kind: 'ready', version, tasks: list, partial }));
+    publish(1, jobs(3, 'completed'));
+    expect(screen.queryByTestId('nav-count-tasks')).toBeNull();
+    publish(2, jobs(150, 'running'));
+    expect(screen.getByTestId('nav-count-tasks').textContent).toContain('99+');
+    publish(3, jobs(150, 'running'), true);
+    expect(screen.queryByTestId('nav-count-tasks')).toBeNull();
+  });
+
+  it('asks once while the card is being looked at again', async () => {
+    let answer: () => void = () => undefined;
+    start({
+      'space.status': () => ({ kind: 'no-card' }),
+      'space.recheckConnection': () => new Promise<void>((resolve) => (answer = resolve)),
+    });
+    await userEvent.click(await screen.findByTestId('status-device'));
+    const action = await screen.findByRole('button', {
+      name: lookup('drawer.card-status.action.recheck-connection'),
+    });
+    await userEvent.dblClick(action);
+    expect(bridge.requests.filter((method) => method === 'space.recheckConnection')).toHaveLength(1);
+    await act(async () => answer());
+    await userEvent.click(action);
+    expect(bridge.requests.filter((method) => method === 'space.recheckConnection')).toHaveLength(2);
+  });
+
+  it('leaves word with the settings even when they may not be entered now', async () => {
+    start({
+      'space.status': () => ({ kind: 'pin-locked' }),
+      'nav.request': () => ({ ok: false, kind: 'blocked', moduleId: 'settings', snapshotRevision: 4 }),
+    });
+    await userEvent.click(await screen.findByTestId('status-device'));
+    await userEvent.click(
+      await screen.findByRole('button', { name: lookup('drawer.card-status.action.recovery') }),
+    );
+    await waitFor(() => expect(bridge.requests).toContain('nav.request'));
+    expect(takeSettingsItem()).toBe('loss');
+    expect(screen.getByTestId('card-status-drawer').dataset.open).toBe('false');
+    expect(screen.getByTestId('module-content').dataset.module).toBe('overview');
+  });
+});
