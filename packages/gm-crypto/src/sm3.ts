@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto';
+
 /** Length of a stored SM3 state: 8 state words, the message length so far, the pending block. */
 export const SM3_CONTEXT_BYTES = 104;
 
@@ -150,6 +152,7 @@ export function sm3Final(context: Uint8Array): Uint8Array {
   return digest;
 }
 
+/** The runtime's own, which is faster; but it never shows its state. */
 export function sm3(data: Uint8Array): Uint8Array {
-  return sm3Final(sm3Update(sm3Init(), data));
+  return new Uint8Array(createHash('sm3').update(data).digest());
 }

@@ -6,10 +6,12 @@ export const XTS_UNIT_BYTES = 4096;
 const BLOCK = 16;
 const WORDS = BLOCK / 4;
 
-function ecb(key: Uint8Array, data: Uint8Array, encrypt: boolean): Uint8Array {
+/** Units are worked on in steps that stay close to the processor. */
+const STEP_BYTES = 16 * XTS_UNIT_BYTES;
+
+function ecb(key: Uint8Array, encrypt: boolean) {
   const cipher = encrypt ? createCipheriv('sm4-ecb', key, null) : createDecipheriv('sm4-ecb', key, null);
-  cipher.setAutoPadding(false);
-  return cipher.update(data);
+  return cipher.setAutoPadding(false);
 }
 
 /**
@@ -61,12 +63,20 @@ function xts(
   encrypt: boolean,
 ): Uint8Array {
   if (key.length !== 32) throw new RangeError('an SM4-XTS key is a pair of keys, 32 bytes');
-  const mask = masks(ecb(key.subarray(16), tweaks, true), unitBytes / BLOCK);
-  const masked = new Uint8Array(data);
-  xor(asWords(masked), mask);
-  const result = asWords(ecb(key.subarray(0, 16), masked, encrypt));
-  xor(result, mask);
-  return new Uint8Array(result.buffer, result.byteOffset, result.byteLength);
+  const first = ecb(key.subarray(16), true).update(tweaks);
+  const cipher = ecb(key.subarray(0, 16), encrypt);
+  const result = new Uint8Array(data.length);
+  const units = Math.max(1, Math.floor(STEP_BYTES / unitBytes));
+  for (let unit = 0; unit * BLOCK < first.length; unit += units) {
+    const from = unit * unitBytes;
+    const mask = masks(first.subarray(unit * BLOCK, (unit + units) * BLOCK), unitBytes / BLOCK);
+    const masked = new Uint8Array(data.subarray(from, from + units * unitBytes));
+    xor(asWords(masked), mask);
+    const words = asWords(cipher.update(masked));
+    xor(words, mask);
+    result.set(new Uint8Array(words.buffer, words.byteOffset, words.byteLength), from);
+  }
+  return result;
 }
 
 /** One data unit of any number of whole blocks under a given 16-byte tweak. */
