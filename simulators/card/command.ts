@@ -1,4 +1,4 @@
-import { deskFolder } from './desk';
+import { deskFolder, openDesk } from './desk';
 import { type CardLevers, cardLevers } from './levers';
 
 const USAGE = `Usage: npm run card -- <what>
@@ -37,9 +37,19 @@ function printLog(card: CardLevers): void {
   }
 }
 
+function printDesk(): void {
+  const { cards, inserted } = openDesk(deskFolder()).read();
+  const described = inserted.map(({ card: name, login }) => {
+    const { serial, tries } = cards[name]!;
+    const state = tries === 0 ? 'PIN locked' : login ? 'logged in' : 'logged out';
+    return `${serial} (${state})`;
+  });
+  console.log(`In the reader: ${described.join(' and ') || 'no card'}`);
+}
+
 const card = cardLevers(deskFolder());
 const [name, ...rest] = process.argv.slice(2);
-const actions: Record<string, () => unknown> = {
+const moves: Record<string, () => void> = {
   pull: card.pull,
   insert: card.insert,
   swap: card.swap,
@@ -47,13 +57,16 @@ const actions: Record<string, () => unknown> = {
   'pull-second': card.pullSecond,
   lock: card.lock,
   'forget-login': card.forgetLogin,
-  fault: () => fault(card, rest),
-  identity: () => printIdentity(card),
-  log: () => printLog(card),
 };
 
-const action = name && Object.hasOwn(actions, name) ? actions[name] : undefined;
-if (!action || action() === false) {
+if (name && Object.hasOwn(moves, name)) {
+  moves[name]!();
+  printDesk();
+} else if (name === 'identity') {
+  printIdentity(card);
+} else if (name === 'log') {
+  printLog(card);
+} else if (name !== 'fault' || !fault(card, rest)) {
   console.error(USAGE);
   process.exitCode = 1;
 }
