@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,14 +13,29 @@ export interface OpenDesktop {
   window: DesktopWindow;
   /** The window's page through the browser library, as somebody else's program would see it. */
   page: Page;
+  /** Address of the window's debug port. */
+  endpoint: string;
   folder: string;
   stop(): Promise<void>;
 }
 
 const PAGE = '<!doctype html><title>Corvel</title><script src="page.js"></script><main>Corvel</main>';
 
+export interface OpenDesktopOptions {
+  /** Text of the bridge script. */
+  bridge: string;
+  /** Text of the page's script. */
+  script?: string;
+  /** A built page to show instead: the folder of its index.html. */
+  page?: string;
+  /** Runs before the window loads its page. */
+  prepare?: (desktop: Desktop) => void;
+  /** Awaited before the browser library comes in, which slows large messages down by having them copied. */
+  alone?: Promise<void>;
+}
+
 /** A desktop with one window over a page of its own, in this process. */
-export async function openDesktop(options: { bridge: string; script?: string }): Promise<OpenDesktop> {
+export async function openDesktop(options: OpenDesktopOptions): Promise<OpenDesktop> {
   const folder = mkdtempSync(join(tmpdir(), 'desktop-'));
   const write = (name: string, text: string) => writeFileSync(join(folder, name), text);
   mkdirSync(join(folder, 'dist', 'renderer'), { recursive: true });
@@ -28,6 +43,7 @@ export async function openDesktop(options: { bridge: string; script?: string }):
   write('package.json', '{"version": "1.2.3"}');
   write('dist/renderer/index.html', PAGE);
   write('dist/renderer/page.js', options.script ?? '');
+  if (options.page) cpSync(options.page, join(folder, 'dist', 'renderer'), { recursive: true });
   write('dist/bridge.js', options.bridge);
   write('browser', '#!/bin/sh\nexec chromium --remote-debugging-port=0 "$@"\n');
   chmodSync(join(folder, 'browser'), 0o700);
@@ -40,6 +56,7 @@ export async function openDesktop(options: { bridge: string; script?: string }):
     ended = done;
   });
   const desktop = createChromiumDesktop({ mainScriptDir: join(folder, 'dist', 'main'), exit: () => ended() });
+  options.prepare?.(desktop);
   await desktop.app.whenReady();
   const window = desktop.windows.create({
     width: 1600,
@@ -54,7 +71,9 @@ export async function openDesktop(options: { bridge: string; script?: string }):
   const loaded = new Promise<void>((done) => window.on('loaded', done));
   window.loadFile(toWindows(join(folder, 'dist', 'renderer', 'index.html')), '/workspace');
   await loaded;
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await debugPort(folder)}`);
+  await options.alone;
+  const endpoint = `http://127.0.0.1:${await debugPort(folder)}`;
+  const browser = await chromium.connectOverCDP(endpoint);
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error('the window has no page');
   // Without a listener the library answers the closing question itself.
@@ -63,6 +82,7 @@ export async function openDesktop(options: { bridge: string; script?: string }):
     desktop,
     window,
     page,
+    endpoint,
     folder,
     stop: async () => {
       desktop.app.quit();

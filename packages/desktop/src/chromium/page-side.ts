@@ -5,8 +5,9 @@ import type { MessageHead, ValueCodec } from './values';
  * The functions of this file run in the page's process, from their source text. Each of them uses nothing from
  * outside itself but its parameters and the browser's own objects.
  *
- * The bridge script has a context of its own. It shares the document with the page, but no object: the two
- * meet on a node that belongs to no document and that only they know, and copy values through its events.
+ * The bridge script has a context of its own. It shares the document with the page, but no object: the two meet
+ * on a comment that belongs to no document and that only they know. Its text holds the question, then the
+ * answer; events on it say whose turn it is.
  */
 
 type AnyFunction = (...args: unknown[]) => unknown;
@@ -14,10 +15,10 @@ type AnyFunction = (...args: unknown[]) => unknown;
 /** One value on its way across: copied, or a function that stays where it is. */
 type Crossing = { value: unknown } | { function: number };
 type Failure = { name: string; message: string };
-type Answer = { result: Crossing } | { promise: number } | { failure: Failure };
+type Outcome = { result: Crossing } | { failure: Failure };
 type Question =
   | { ask: 'call'; function: number; args: Crossing[] }
-  | { ask: 'settle'; promise: number; outcome: { result: Crossing } | { failure: Failure } }
+  | { ask: 'settle'; promise: number; outcome: Outcome }
   | { ask: 'forget'; function: number }
   | { ask: 'expose'; name: string; api: ApiShape }
   | { ask: 'start' };
@@ -27,13 +28,16 @@ export interface ApiShape {
 }
 
 /** One side's end of the crossing; both contexts run this same code. */
-export function crossingEnd(port: EventTarget, incoming: string, outgoing: string) {
+export function crossingEnd(codec: ValueCodec, port: Comment, side: 'bridge' | 'page') {
+  const other = side === 'bridge' ? 'page' : 'bridge';
   const given = new Map<number, AnyFunction>();
   const givenIds = new WeakMap<AnyFunction, number>();
   const taken = new Map<number, WeakRef<AnyFunction>>();
   const promises = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
+  /** Socket messages by the bytes they brought. */
+  const carriers = new WeakMap<ArrayBufferLike, Event>();
+  let arrived: Uint8Array[] = [];
   let lastId = 0;
-  let answer: Answer | null = null;
 
   // A function that nobody here holds any more can go on the other side too.
   const dropped = new FinalizationRegistry<number>((id) => {
@@ -41,6 +45,48 @@ export function crossingEnd(port: EventTarget, incoming: string, outgoing: strin
     taken.delete(id);
     ask({ ask: 'forget', function: id });
   });
+
+  function write(message: unknown): void {
+    const { json, bytes } = codec.pack(message);
+    for (const part of bytes) {
+      const carrier = part.byteLength === part.buffer.byteLength ? carriers.get(part.buffer) : undefined;
+      // Both contexts may look into the same socket message: its bytes cross without being copied.
+      if (carrier) port.dispatchEvent(carrier);
+      else port.dispatchEvent(new CustomEvent(`bytes-for-${other}`, { detail: part.slice() }));
+    }
+    port.data = JSON.stringify(json);
+  }
+
+  function read(): unknown {
+    const message = codec.unpack({ json: JSON.parse(port.data), bytes: arrived });
+    arrived = [];
+    port.data = '';
+    return message;
+  }
+
+  /** The other side answers before the event's dispatch returns. */
+  function ask(question: Question): unknown {
+    write(question);
+    port.dispatchEvent(new Event(`for-${other}`));
+    const answer = read() as Outcome | { promise: number };
+    if ('failure' in answer) throw errorOf(answer.failure);
+    if ('result' in answer) return take(answer.result);
+    return new Promise((resolve, reject) => promises.set(answer.promise, { resolve, reject }));
+  }
+
+  port.addEventListener(`for-${side}`, () => {
+    try {
+      write(respond(read() as Question));
+    } catch (error) {
+      write({ failure: failureOf(error) });
+    }
+  });
+  port.addEventListener(`bytes-for-${side}`, (event) =>
+    arrived.push((event as CustomEvent<Uint8Array>).detail),
+  );
+  if (side === 'page') {
+    port.addEventListener('message', (event) => arrived.push(new Uint8Array((event as MessageEvent).data)));
+  }
 
   function failureOf(error: unknown): Failure {
     return error instanceof Error
@@ -65,45 +111,30 @@ export function crossingEnd(port: EventTarget, incoming: string, outgoing: strin
 
   /** The same function of the other side is the same function here, for as long as somebody holds it. */
   function take(item: Crossing): unknown {
-    if ('value' in item) return item.value;
+    if (!('function' in item)) return item.value;
     const id = item.function;
     const known = taken.get(id)?.deref();
     if (known) return known;
-    const stand: AnyFunction = (...args) => call(id, args);
+    const stand: AnyFunction = (...args) => ask({ ask: 'call', function: id, args: args.map(give) });
     taken.set(id, new WeakRef(stand));
     dropped.register(stand, id);
     return stand;
   }
 
-  function call(id: number, args: unknown[]): unknown {
-    const reply = ask({ ask: 'call', function: id, args: args.map(give) });
-    if (reply === null) throw new TypeError('the value cannot be copied');
-    if ('failure' in reply) throw errorOf(reply.failure);
-    if ('result' in reply) return take(reply.result);
-    return new Promise((resolve, reject) => promises.set(reply.promise, { resolve, reject }));
+  function settle(promise: number, outcome: Outcome): void {
+    try {
+      ask({ ask: 'settle', promise, outcome });
+    } catch (error) {
+      ask({ ask: 'settle', promise, outcome: { failure: failureOf(error) } });
+    }
   }
 
-  /** The other side answers before the event's dispatch returns. Null: the question could not be copied. */
-  function ask(question: Question): Answer | null {
-    answer = null;
-    port.dispatchEvent(new CustomEvent(outgoing, { detail: question }));
-    const reply = answer;
-    answer = null;
-    return reply;
-  }
-
-  function settle(promise: number, outcome: { result: Crossing } | { failure: Failure }): void {
-    if (ask({ ask: 'settle', promise, outcome }) !== null) return;
-    const failure = { name: 'TypeError', message: 'the value cannot be copied' };
-    ask({ ask: 'settle', promise, outcome: { failure } });
-  }
-
-  function respond(question: Question): Answer {
-    const done: Answer = { result: { value: undefined } };
+  function respond(question: Question): Outcome | { promise: number } {
+    const done: Outcome = { result: { value: undefined } };
     switch (question.ask) {
       case 'call': {
         const target = given.get(question.function);
-        if (!target) return { failure: { name: 'Error', message: 'the function is gone' } };
+        if (!target) throw new Error('the function is gone');
         const result = target(...question.args.map(take));
         if (!(result instanceof Promise)) return { result: give(result) };
         const promise = ++lastId;
@@ -132,26 +163,12 @@ export function crossingEnd(port: EventTarget, incoming: string, outgoing: strin
     }
   }
 
-  port.addEventListener(incoming, (event) => {
-    const question = (event as CustomEvent<Question | null>).detail;
-    // What can't be copied arrives as null: the asker finds no answer.
-    if (question === null) return;
-    let reply: Answer;
-    try {
-      reply = respond(question);
-    } catch (error) {
-      reply = { failure: failureOf(error) };
-    }
-    port.dispatchEvent(new CustomEvent(`${outgoing}-answer`, { detail: reply }));
-  });
-  port.addEventListener(`${incoming}-answer`, (event) => {
-    answer = (event as CustomEvent<Answer | null>).detail;
-  });
-
   const end = {
     ask,
     give,
     take,
+    /** Tells which socket message brought these bytes. */
+    carry: (bytes: ArrayBuffer, message: MessageEvent): void => void carriers.set(bytes, message),
     onExpose: (_name: string, _api: ApiShape): void => undefined,
     onStart: (): void => undefined,
   };
@@ -161,19 +178,19 @@ export function crossingEnd(port: EventTarget, incoming: string, outgoing: strin
 type CrossingEnd = typeof crossingEnd;
 
 /** In the page's own context, before any of its scripts: puts there what the bridge exposes. */
-export function pageContext(makeEnd: CrossingEnd): void {
-  let port: EventTarget | null = null;
+export function pageContext(makeEnd: CrossingEnd, codec: ValueCodec): void {
+  let port: Comment | null = null;
   addEventListener(
     'corvel-port',
     (event) => {
-      port = (event as MouseEvent).relatedTarget;
+      port = (event as MouseEvent).relatedTarget as Comment;
     },
     { once: true },
   );
   dispatchEvent(new Event('corvel-page'));
   if (port === null) return;
 
-  const end = makeEnd(port, 'to-page', 'to-bridge');
+  const end = makeEnd(codec, port, 'page');
   const build = (shape: ApiShape): object => {
     const api: Record<string, unknown> = {};
     for (const [name, part] of Object.entries(shape)) {
@@ -208,7 +225,7 @@ export function bridgeContext(makeEnd: CrossingEnd, codec: ValueCodec, settings:
 
   const exposed: [string, ApiShape][] = [];
   const port = document.createComment('');
-  const end = makeEnd(port, 'to-bridge', 'to-page');
+  const end = makeEnd(codec, port, 'bridge');
   let started = false;
   end.onStart = () => {
     started = true;
@@ -258,7 +275,10 @@ export function bridgeContext(makeEnd: CrossingEnd, codec: ValueCodec, settings:
     const next = new WebSocket(settings.socket, [settings.protocol, secret]);
     next.binaryType = 'arraybuffer';
     const read = codec.reader(receive);
-    next.onmessage = (event) => read(event.data);
+    next.onmessage = (event) => {
+      if (typeof event.data !== 'string') end.carry(event.data, event);
+      read(event.data);
+    };
     next.onopen = () => {
       socket = next;
       for (const part of waiting) next.send(part as string);

@@ -1,6 +1,6 @@
 /**
- * How values travel over the page's socket: one JSON text, and each byte array after it as a message of its
- * own, so that bytes are neither converted nor copied.
+ * How values travel to and from the page: one JSON text, and before it each byte array as a message of its own,
+ * so that bytes are neither converted nor copied.
  *
  * The page runs this function from its source text: it must use nothing from outside itself.
  */
@@ -116,21 +116,23 @@ export function valueCodec() {
   }
 
   /** The parts of one message, to be sent one after another. */
-  function write(head: MessageHead, value: unknown): [string, ...Uint8Array[]] {
+  function write(head: MessageHead, value: unknown): (string | Uint8Array)[] {
     const { json, bytes } = pack(value);
-    return [JSON.stringify({ ...head, bytes: bytes.length, json }), ...bytes];
+    return [...bytes, JSON.stringify({ ...head, json })];
   }
 
   /** Puts the parts of messages together again, in the order in which they arrive. */
   function reader(deliver: (head: MessageHead, value: unknown) => void) {
-    let open: { head: MessageHead & { bytes: number; json: unknown }; bytes: Uint8Array[] } | null = null;
+    let bytes: Uint8Array[] = [];
     return (part: string | ArrayBuffer): void => {
-      if (typeof part === 'string') open = { head: JSON.parse(part), bytes: [] };
-      else open?.bytes.push(new Uint8Array(part));
-      if (open === null || open.bytes.length < open.head.bytes) return;
-      const { head, bytes } = open;
-      open = null;
-      deliver(head, unpack({ json: head.json, bytes }));
+      if (typeof part !== 'string') {
+        bytes.push(new Uint8Array(part));
+        return;
+      }
+      const { json, ...head } = JSON.parse(part) as MessageHead & { json: unknown };
+      const whole = { json, bytes };
+      bytes = [];
+      deliver(head, unpack(whole));
     };
   }
 

@@ -276,7 +276,7 @@ export class ChromiumWindow implements DesktopWindow {
       (${windowManners})(${JSON.stringify(this.page)});
       ${bridgeScript}
     })()`;
-    const page = `(${pageContext})(${crossingEnd})`;
+    const page = `(${pageContext})(${crossingEnd}, (${valueCodec})())`;
     await Promise.all([
       this.send('Page.enable'),
       this.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
