@@ -2,7 +2,7 @@ import { fork } from 'node:child_process';
 import { constants } from 'node:os';
 import { toNative } from '@corvel/windows-files';
 import type { ChildHandle, ChildOptions } from '..';
-import { Signal } from './signal';
+import { Signal } from '../signal';
 
 export function startChild(options: ChildOptions): ChildHandle {
   const messages = new Signal<unknown>();

@@ -3,6 +3,7 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { toWindows } from '@corvel/windows-files';
 import type { Cancellable, Desktop, DesktopApp, DesktopWindows, PageChannels } from '..';
+import { mayGoOn, Signal } from '../signal';
 import { startChild } from './child';
 import { createDialogs } from './dialogs';
 import { applicationData, documentsFolder } from './folders';
@@ -10,7 +11,6 @@ import { InstanceLock } from './instance-lock';
 import { createPower } from './power';
 import { createProtectedStorage } from './protected-storage';
 import { createShell } from './shell';
-import { mayGoOn, Signal } from './signal';
 import { valueCodec } from './values';
 import { ChromiumWindow, type WindowHost } from './window';
 

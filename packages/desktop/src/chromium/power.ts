@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { DesktopPower } from '..';
-import { Signal } from './signal';
+import { Signal } from '../signal';
 
 /** Lines by which the system's own monitor tells of sleep and waking. */
 const LOGIN_MONITOR = {

@@ -11,6 +11,7 @@ import type {
   WindowEvent,
   WindowOptions,
 } from '..';
+import { mayGoOn, Signal } from '../signal';
 import { Browser } from './browser';
 import { deferred } from './deferred';
 import type { Params } from './devtools-pipe';
@@ -23,7 +24,6 @@ import {
   type WindowNews,
   windowManners,
 } from './page-side';
-import { mayGoOn, Signal } from './signal';
 import { type MessageHead, valueCodec } from './values';
 
 const BRIDGE_CONTEXT = 'corvel-bridge';

@@ -1,4 +1,4 @@
-import type { Cancellable, Unsubscribe } from '..';
+import type { Cancellable, Unsubscribe } from '.';
 
 /** Listeners of one event, called in the order in which they came. */
 export class Signal<T = void> {
