@@ -15,12 +15,20 @@ const misansFiles = import.meta.glob<string>(
   { eager: true, query: '?url', import: 'default' },
 );
 
-/** The files lie beside the page: better to wait a moment for a character than to see it change its shape. */
-function add(family: string, url: string, weight: string, unicodeRange: string): void {
-  document.fonts.add(new FontFace(family, `url("${url}")`, { weight, unicodeRange, display: 'block' }));
+/** The files with the commonest characters, in which nine tenths of the page's own texts are written. */
+const COMMON_CHUNKS = ['115', '116', '117', '118', '119'];
+
+/**
+ * The common files begin to load here, while the page is still starting. A character that comes later than a tenth of a
+ * second is shown in the system's font meanwhile.
+ */
+function add(family: string, url: string, weight: string, unicodeRange: string, common = false): void {
+  const face = new FontFace(family, `url("${url}")`, { weight, unicodeRange, display: 'fallback' });
+  document.fonts.add(face);
+  if (common) face.load().catch(() => undefined);
 }
 
-add('Inter', inter, '100 900', interRanges.latin);
+add('Inter', inter, '100 900', interRanges.latin, true);
 add('Inter', interExtended, '100 900', interRanges['latin-ext']);
 
 const chunkRanges = new Map(
@@ -32,5 +40,6 @@ const chunkRanges = new Map(
 for (const [path, url] of Object.entries(misansFiles)) {
   const [, name, chunk] = /MiSans-(\w+)\.([\w-]+)\.woff2$/.exec(path) ?? [];
   const range = chunkRanges.get(chunk);
-  if (range) add('MiSans', url, MISANS_WEIGHTS[name as keyof typeof MISANS_WEIGHTS], range);
+  const weight = MISANS_WEIGHTS[name as keyof typeof MISANS_WEIGHTS];
+  if (chunk && range) add('MiSans', url, weight, range, COMMON_CHUNKS.includes(chunk));
 }
