@@ -80,7 +80,8 @@ export function PhoneStep({
             ref={sendButton}
             size="sm"
             className="cvl-auth-form__send"
-            disabled={countdown > 0 || sending || verifying}
+            loading={sending}
+            disabled={countdown > 0 || verifying}
             onClick={steps.sendCode}
             data-testid={testIds.sendSms}
           >
