@@ -17,6 +17,8 @@ import { DevSignalSource } from './card/dev-signal-source';
 import { createCard } from './card/wiring';
 import type { ClientContext } from './context';
 import { applicationName, readEnvironment } from './environment';
+import { KeyClient } from './gm/key-client';
+import { createKeyrings } from './gm/wiring';
 import { accountHandlers } from './handlers/account';
 import { appHandlers } from './handlers/app';
 import { cardHandlers } from './handlers/card';
@@ -30,15 +32,16 @@ import {
   followAccountState,
   followRestoredSession,
 } from './lifecycle/account-changes';
+import { GRACEFUL_QUIT, openMainWindow, watchApplication } from './lifecycle/main-window';
 import { watchPower } from './lifecycle/power';
 import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
-import { GRACEFUL_QUIT, onSecondStart } from './lifecycle/second-start';
 import { OverlayCoordination } from './overlay/overlay-coordination';
 import { createPickers } from './pickers';
 import { NavigationAuthority } from './policy/navigation-authority';
 import { assertPoliciesComplete } from './policy/policies';
 import { applyReleaseConfig } from './release-config';
 import { serveRequests } from './serve-requests';
+import { NO_CARD_SIGNATURE } from './server-api/server-api-client';
 import { createWindowManager } from './windows';
 
 const desktop = createChromiumDesktop({ mainScriptDir: import.meta.dirname });
@@ -73,6 +76,17 @@ function compose(): void {
   // The card
   const card = createCard(context, new DevSignalSource(events, toPages));
   const { signals } = card;
+
+  // Encryption through the card
+  const keyClient = new KeyClient({
+    baseUrl: env.serverUrl,
+    session: () => account.sessionForCardFlows(),
+    signCard: NO_CARD_SIGNATURE,
+  });
+  const keyrings = createKeyrings(card.gm, keyClient);
+  card.onEvent((event) => {
+    if (event.type === 'removed') keyrings.onCardRemoved();
+  });
 
   // What the page may show
   const overlays = new OverlayCoordination({
@@ -128,12 +142,8 @@ function compose(): void {
   serveRequests(channels, handlers);
 
   // Life cycle
-  app.onSecondInstance((commandLine) =>
-    onSecondStart(commandLine, { guard: quitGuard, quit: () => app.quit(), windows: windowManager }),
-  );
+  watchApplication(app, windowManager, quitGuard);
   void app.whenReady(start);
-  app.onBeforeQuit((event) => quitGuard.onBeforeQuit(event));
-  app.onAllWindowsClosed(() => app.quit());
 
   /** What needs the desktop to be ready: child processes, services that work by themselves, the window. */
   function start(): void {
@@ -152,8 +162,7 @@ function compose(): void {
     account = createAccountHost(context, (view) => followAccountState(view, accountFollowers));
     followRestoredSession(account.state(), accountFollowers);
 
-    const main = windowManager.open('workspace');
-    main.setCloseGuard(() => quitGuard.allowsClose(() => main.close()));
+    openMainWindow(windowManager, quitGuard);
 
     const source = card.real ? 'real card, card states cannot be injected' : 'development source';
     console.log(`[client] ${source}`);

@@ -1,0 +1,151 @@
+import { ScriptedDesktop, type ScriptedOptions } from '@corvel/desktop/scripted';
+import { lookup } from '@corvel/i18n';
+import { WindowManager } from '@corvel/shell-contract';
+import { createWindowFactory } from '@corvel/shell-host';
+import { expect, it, vi } from 'vitest';
+import { openMainWindow, watchApplication } from './main-window';
+import { QuitGuard } from './quit-guard';
+
+/** A running client with its window, a mounted space and jobs. */
+function runningClient({
+  jobs = 0,
+  drive = null as string | null,
+  ...options
+}: Stake & ScriptedOptions = {}) {
+  const desktop = new ScriptedDesktop(options);
+  const doings: string[] = [];
+  const stake = { jobs, drive };
+  let finishSuspending = () => {};
+  const guard = new QuitGuard({
+    dialogs: desktop.dialogs,
+    space: {
+      drive: () => stake.drive,
+      close: async () => {
+        doings.push('space closed');
+        stake.drive = null;
+      },
+    },
+    pendingJobs: () => stake.jobs,
+    suspendJobs: () =>
+      new Promise((done) => {
+        finishSuspending = () => {
+          doings.push('jobs suspended');
+          stake.jobs = 0;
+          done();
+        };
+      }),
+    quit: () => desktop.app.quit(),
+  });
+  const windows = new WindowManager(
+    createWindowFactory({ windows: desktop.windows, mainScriptDir: desktop.app.mainScriptDir }),
+  );
+  watchApplication(desktop.app, windows, guard);
+  openMainWindow(windows, guard);
+  const settled = () => new Promise((done) => setTimeout(done));
+  return {
+    desktop,
+    doings,
+    stake,
+    userCloses: () => desktop.live[0]?.close(),
+    answer: (button: number) => {
+      desktop.answer(button);
+      return settled();
+    },
+    finishSuspending: () => {
+      finishSuspending();
+      return settled();
+    },
+  };
+}
+
+interface Stake {
+  jobs?: number;
+  drive?: string | null;
+}
+
+const CANCEL = 0;
+const QUIT = 1;
+
+it('asks once before two jobs and an open space are left, and tears down in order', async () => {
+  const client = runningClient({ jobs: 2, drive: 'M' });
+  const { desktop } = client;
+
+  client.userCloses();
+  client.userCloses();
+  expect(desktop.shown).toEqual([
+    {
+      kind: 'message',
+      box: {
+        kind: 'warning',
+        title: '可能有文件正在使用',
+        message: '确定要退出吗？',
+        detail: [lookup('quitguard.tasks.detail', { count: 2 }), lookup('quitguard.detail')].join('\n\n'),
+        buttons: ['取消', '仍要退出'],
+        defaultButton: 0,
+        cancelButton: 0,
+      },
+    },
+  ]);
+
+  await client.answer(CANCEL);
+  expect([desktop.live.length, desktop.hasEnded, client.doings]).toEqual([1, false, []]);
+
+  client.userCloses();
+  await client.answer(QUIT);
+  expect([desktop.live.length, desktop.hasEnded]).toEqual([0, false]);
+  await client.finishSuspending();
+  expect(client.doings).toEqual(['jobs suspended', 'space closed']);
+  expect([desktop.hasEnded, desktop.shown.length]).toEqual([true, 2]);
+});
+
+it.each<[string, Stake, string | null]>([
+  ['jobs alone', { jobs: 1 }, '还有任务尚未结束'],
+  ['an open space alone', { drive: 'M' }, '可能有文件正在使用'],
+  ['nothing', {}, null],
+])('asks by what is at stake: %s', (_case, stake, title) => {
+  const { desktop, userCloses } = runningClient(stake);
+  userCloses();
+  expect(desktop.shown.map((dialog) => dialog.kind === 'message' && dialog.box.title)).toEqual(
+    title === null ? [] : [title],
+  );
+  expect(desktop.hasEnded).toBe(title === null);
+});
+
+it('asks for a quit from elsewhere too, and then keeps its window until the teardown is done', async () => {
+  const client = runningClient({ jobs: 1 });
+  client.desktop.app.quit();
+  await client.answer(QUIT);
+  // Closing the window now must not end the process under the running teardown.
+  client.userCloses();
+  expect(client.desktop.hasEnded).toBe(false);
+  await client.finishSuspending();
+  expect(client.desktop.hasEnded).toBe(true);
+});
+
+it('lets --graceful-quit win over the question on the screen', async () => {
+  const client = runningClient({ jobs: 1, drive: 'M' });
+  client.userCloses();
+  client.desktop.startAgain(['--graceful-quit']);
+  await client.answer(CANCEL);
+  await client.finishSuspending();
+  expect([client.doings, client.desktop.hasEnded]).toEqual([['jobs suspended', 'space closed'], true]);
+  expect(client.desktop.shown).toHaveLength(1);
+});
+
+it('quits although the space cannot be closed', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const desktop = new ScriptedDesktop();
+  const guard = new QuitGuard({
+    dialogs: desktop.dialogs,
+    space: { drive: () => 'M', close: () => Promise.reject(new Error('busy')) },
+    pendingJobs: () => 0,
+    suspendJobs: () => Promise.reject(new Error('no store')),
+    quit: () => desktop.app.quit(),
+  });
+  desktop.app.onBeforeQuit((event) => guard.onBeforeQuit(event));
+  guard.confirm();
+  desktop.app.quit();
+  await vi.waitFor(() => expect(desktop.hasEnded).toBe(true));
+  expect(error).toHaveBeenCalledWith('[workspace] 退出前卸载失败', expect.any(Error));
+  error.mockRestore();
+});
