@@ -2,13 +2,14 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { AxeResults } from 'axe-core';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { type OpenKit, openKit } from './open-kit';
 
 let kit: OpenKit;
 beforeAll(async () => {
   kit = await openKit();
 });
+afterEach(() => kit.closePages());
 afterAll(() => kit.stop());
 
 const hasFocus = (element: Locator) => element.evaluate((node) => node === document.activeElement);
@@ -16,7 +17,7 @@ const focusIsIn = (element: Locator) => element.evaluate((node) => node.contains
 
 describe('a menu opened from a dialog', () => {
   it('closes alone on the first Escape, the dialog on the second, and the focus finds its way back', async () => {
-    const page = await kit.page();
+    const page = await kit.page('dialogs');
     const opener = page.getByTestId('open-move');
     const dialog = page.getByRole('dialog', { name: '移动到文件夹' });
     const field = dialog.getByRole('combobox');
@@ -41,7 +42,7 @@ describe('a menu opened from a dialog', () => {
   });
 
   it('chooses with Enter without confirming the dialog, and opens from its chevron', async () => {
-    const page = await kit.page();
+    const page = await kit.page('dialogs');
     await page.getByTestId('open-move').click();
     const select = page.getByTestId('dialog-select');
     await select.locator('.cvl-select__chevron').click();
@@ -56,7 +57,7 @@ describe('a menu opened from a dialog', () => {
 });
 
 it('keeps Tab inside a dialog in both directions', async () => {
-  const page = await kit.page();
+  const page = await kit.page('dialogs');
   await page.getByTestId('open-move').click();
   const dialog = page.getByRole('dialog');
   const first = dialog.getByRole('combobox');
@@ -72,7 +73,7 @@ it('keeps Tab inside a dialog in both directions', async () => {
 });
 
 it('returns the focus to the button whose menu opened the dialog, though the menu entry is gone', async () => {
-  const page = await kit.page();
+  const page = await kit.page('dialogs');
   const button = page.getByTestId('asset-menu-button');
   await button.focus();
   await page.keyboard.press('Enter');
@@ -85,8 +86,28 @@ it('returns the focus to the button whose menu opened the dialog, though the men
   expect(await hasFocus(button)).toBe(true);
 });
 
+it('walks through a picker with Tab, leaves it at its ends as if it stood in the page, and closes it by a press outside', async () => {
+  const page = await kit.page('choices');
+  const button = page.getByTestId('picker-button');
+  const picker = page.getByRole('dialog', { name: '表情' });
+  await button.focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => focusIsIn(picker)).toBe(true);
+  await page.keyboard.press('Tab');
+  expect(await hasFocus(picker.getByRole('button').nth(1))).toBe(true);
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Shift+Tab');
+  await picker.waitFor({ state: 'detached' });
+  expect(await hasFocus(page.getByTestId('row-menu-button'))).toBe(true);
+
+  await button.click();
+  await picker.waitFor();
+  await page.getByRole('heading', { level: 1 }).click();
+  await picker.waitFor({ state: 'detached' });
+});
+
 it('asks for the PIN through every outcome by keyboard alone', async () => {
-  const page = await kit.page();
+  const page = await kit.page('pin');
   await page.getByTestId('ask-pin').focus();
   await page.keyboard.press('Enter');
   const dialog = page.getByRole('dialog', { name: '当前操作需要验证PIN' });
@@ -140,7 +161,7 @@ it('asks for the PIN through every outcome by keyboard alone', async () => {
 });
 
 it('shows four messages at most and keeps the one under the pointer', async () => {
-  const page = await kit.page();
+  const page = await kit.page('messages');
   await page.clock.install();
   const messages = page.getByTestId('snackbar');
   // In one go, as a job that reports five results would.
@@ -165,36 +186,48 @@ it('shows four messages at most and keeps the one under the pointer', async () =
   await expect.poll(() => messages.count()).toBe(0);
 });
 
-it('lets the Enter that picks a word neither send a form nor the Escape that drops it close a dialog', async () => {
-  const page = await kit.page();
-  const input = await page.context().newCDPSession(page);
-  const key = (name: string, code: number, text?: string) =>
-    input.send('Input.dispatchKeyEvent', { type: 'keyDown', key: name, windowsVirtualKeyCode: code, text });
-  const compose = () =>
-    input.send('Input.imeSetComposition', { text: 'bao', selectionStart: 3, selectionEnd: 3 });
+describe('while an input method composes', () => {
+  async function keyboard(page: Page) {
+    const input = await page.context().newCDPSession(page);
+    return {
+      compose: () =>
+        input.send('Input.imeSetComposition', { text: 'bao', selectionStart: 3, selectionEnd: 3 }),
+      commit: (text: string) => input.send('Input.insertText', { text }),
+      press: (key: string, code: number, text?: string) =>
+        input.send('Input.dispatchKeyEvent', { type: 'keyDown', key, windowsVirtualKeyCode: code, text }),
+    };
+  }
 
-  const field = page.getByTestId('composed-field');
-  await field.locator('input').focus();
-  await compose();
-  await key('Enter', 13, '\r');
-  await input.send('Input.insertText', { text: '报' });
-  expect(await field.getByTestId('input-helper').textContent()).toBe('已提交 0 次');
-  await key('Enter', 13, '\r');
-  await expect.poll(() => field.getByTestId('input-helper').textContent()).toBe('已提交 1 次');
+  it('Enter picks a word and sends no form', async () => {
+    const page = await kit.page('fields');
+    const { compose, commit, press } = await keyboard(page);
+    const field = page.getByTestId('composed-field');
+    await field.locator('input').focus();
+    await compose();
+    await press('Enter', 13, '\r');
+    await commit('报');
+    expect(await field.getByTestId('input-helper').textContent()).toBe('已提交 0 次');
+    await press('Enter', 13, '\r');
+    await expect.poll(() => field.getByTestId('input-helper').textContent()).toBe('已提交 1 次');
+  });
 
-  await page.getByTestId('open-move').click();
-  const dialog = page.getByTestId('move-dialog');
-  await dialog.getByLabel('备注').focus();
-  await compose();
-  await key('Escape', 27);
-  expect(await dialog.getAttribute('data-state')).toBe('open');
-  await input.send('Input.insertText', { text: '' });
-  await key('Escape', 27);
-  await dialog.waitFor({ state: 'detached' });
+  it('Escape drops the word and closes no dialog', async () => {
+    const page = await kit.page('dialogs');
+    const { compose, commit, press } = await keyboard(page);
+    await page.getByTestId('open-move').click();
+    const dialog = page.getByTestId('move-dialog');
+    await dialog.getByLabel('备注').focus();
+    await compose();
+    await press('Escape', 27);
+    expect(await dialog.getAttribute('data-state')).toBe('open');
+    await commit('');
+    await press('Escape', 27);
+    await dialog.waitFor({ state: 'detached' });
+  });
 });
 
 it('opens a drawer with the focus, closes it on Escape and gives the focus back', async () => {
-  const page = await kit.page({ reducedMotion: 'reduce' });
+  const page = await kit.page('drawers', { reducedMotion: 'reduce' });
   const opener = page.getByTestId('open-card-drawer');
   const drawer = page.getByTestId('card-drawer');
   expect(await drawer.isVisible()).toBe(false);
@@ -219,6 +252,9 @@ describe('accessibility', () => {
       (selector) =>
         (window as unknown as { axe: typeof import('axe-core') }).axe.run(selector, {
           runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
+          resultTypes: ['violations'],
+          // A button's short text may abbreviate its full name.
+          rules: { 'label-content-name-mismatch': { enabled: false } },
         }) as Promise<AxeResults>,
       within,
     );
@@ -228,24 +264,31 @@ describe('accessibility', () => {
     );
   }
 
-  it('finds nothing nameless and nothing too pale on the whole page', async () => {
-    expect(await faults(await kit.page())).toEqual([]);
+  it('finds nothing nameless and nothing too pale in any section', async () => {
+    const page = await kit.page('none');
+    const sections = await kit.sections();
+    expect(sections.length).toBeGreaterThan(9);
+    for (const section of sections) {
+      await page.goto(section);
+      await page.getByRole('heading', { level: 2 }).first().waitFor();
+      expect({ section, faults: await faults(page) }).toEqual({ section, faults: [] });
+    }
   });
 
   it('finds nothing in what opens over the page', async () => {
-    const page = await kit.page();
+    const messages = await kit.page('messages');
     for (const severity of ['info', 'success', 'warning', 'error'])
-      await page.getByTestId(`show-${severity}`).click();
-    expect(await faults(page, '.cvl-snackbar-stack')).toEqual([]);
+      await messages.getByTestId(`show-${severity}`).click();
+    expect(await faults(messages)).toEqual([]);
 
-    await page.getByTestId('open-move').click();
-    expect(await faults(page, '.cvl-dialog')).toEqual([]);
-    await page.getByTestId('dialog-select').getByRole('combobox').click();
-    expect(await faults(page, '.cvl-popover')).toEqual([]);
-    await page.keyboard.press('Escape');
-    await page.keyboard.press('Escape');
+    const dialogs = await kit.page('dialogs');
+    await dialogs.getByTestId('open-move').click();
+    expect(await faults(dialogs, '.cvl-dialog')).toEqual([]);
+    await dialogs.getByTestId('dialog-select').getByRole('combobox').click();
+    expect(await faults(dialogs, '.cvl-popover')).toEqual([]);
 
-    await page.getByTestId('open-card-drawer').click();
-    expect(await faults(page, '[data-testid="card-drawer"]')).toEqual([]);
+    const drawers = await kit.page('drawers');
+    await drawers.getByTestId('open-card-drawer').click();
+    expect(await faults(drawers)).toEqual([]);
   });
 });

@@ -75,7 +75,11 @@ export function ChoiceSection() {
             删除
           </PopoverMenuItem>
         </Popover>
-        <Button variant="outline" onClick={(event) => setPicker(picker ? null : event.currentTarget)}>
+        <Button
+          variant="outline"
+          data-testid="picker-button"
+          onClick={(event) => setPicker(picker ? null : event.currentTarget)}
+        >
           选择表情
         </Button>
         <Popover
