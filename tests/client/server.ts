@@ -1,6 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { CardIdentity } from '../../simulators/card/levers';
 import { type Fault, type LoggedRequest, Traffic } from '../../simulators/server/frame/traffic';
 import { type Service, startService } from '../../simulators/server/service';
 
@@ -16,6 +17,8 @@ export interface Server {
   /** Switches it off; what it remembers stays. */
   stop(): Promise<void>;
   start(): Promise<void>;
+  /** Enters a card, by what its `identity()` gives, as the one of that number's account. */
+  giveCard(phone: string, card: CardIdentity): void;
   /** The service's own records. */
   readonly world: Service['world'];
 }
@@ -50,6 +53,12 @@ export async function startServer(): Promise<Server> {
       if (running) return;
       service = await start(port);
       running = true;
+    },
+    giveCard: (phone, { serial, sign, enc }) => {
+      const account = service.world.accounts.byPhone(phone);
+      if (!account) throw new Error(`${phone} has no account yet`);
+      const keys = { signKey: Buffer.from(sign).toString('hex'), encKey: Buffer.from(enc).toString('hex') };
+      service.world.cards.register({ serial, userId: account.userId, ...keys });
     },
     get world() {
       return service.world;
