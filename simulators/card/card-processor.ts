@@ -12,15 +12,12 @@ import {
 } from '@corvel/gm-crypto';
 
 /** What a card computes. */
-export const algorithms = { sm2Decrypt, sm2Encrypt, sm2Sign, sm2Verify, sm3Final, sm3Update, sm4XtsUnits };
+const algorithms = { sm2Decrypt, sm2Encrypt, sm2Sign, sm2Verify, sm3Final, sm3Update, sm4XtsUnits };
 
 type Algorithms = typeof algorithms;
 type Algorithm = keyof Algorithms;
 
-export interface Job<Name extends Algorithm = Algorithm> {
-  name: Name;
-  args: Parameters<Algorithms[Name]>;
-}
+export type Job = { [Name in Algorithm]: { name: Name; args: Parameters<Algorithms[Name]> } }[Algorithm];
 
 export type JobResult = { value: unknown } | { error: unknown };
 
@@ -54,13 +51,20 @@ export class CardProcessor {
   /** `script` answers a posted `Job` with its `JobResult`. */
   constructor(private readonly script: string) {}
 
-  readonly compute = (async (name: Algorithm, ...args: Parameters<Algorithms[Algorithm]>) => {
-    const job = { name, args } as Job;
-    const data = job.name === 'sm4XtsUnits' ? (job as Job<'sm4XtsUnits'>).args[2] : null;
-    const small = data ?? (job.name === 'sm3Update' ? (job as Job<'sm3Update'>).args[1] : null);
-    if (job.name === 'sm3Final' || (small && small.length <= SMALL_BYTES)) return runJob(job);
-    return data ? this.units(...(job as Job<'sm4XtsUnits'>).args) : this.enqueue(job);
-  }) as Compute;
+  readonly compute = ((name: Algorithm, ...args: unknown[]) => this.take({ name, args } as Job)) as Compute;
+
+  private async take(job: Job): Promise<unknown> {
+    switch (job.name) {
+      case 'sm3Final':
+        return runJob(job);
+      case 'sm3Update':
+        return job.args[1].length <= SMALL_BYTES ? runJob(job) : this.enqueue(job);
+      case 'sm4XtsUnits':
+        return job.args[2].length <= SMALL_BYTES ? runJob(job) : this.units(...job.args);
+      default:
+        return this.enqueue(job);
+    }
+  }
 
   /** Units don't depend on each other: each thread takes a share. */
   private async units(key: Uint8Array, first: bigint, data: Uint8Array, encrypt: boolean) {

@@ -8,5 +8,6 @@ parentPort!.on('message', (job: Job) => {
   } catch (error) {
     result = { error };
   }
-  parentPort!.postMessage(result);
+  const bytes = 'value' in result && result.value instanceof Uint8Array ? [result.value.buffer] : [];
+  parentPort!.postMessage(result, bytes as ArrayBuffer[]);
 });

@@ -60,8 +60,9 @@ it('continues an SM3 digest from its stored context, wherever it was cut', () =>
   expect(stored).toHaveLength(104);
   const digest = '66c7f0f462eeedd9d1f2d46bdc10e4e24167c4875cf2f7a2297da02b8f4ba8e0';
   expect(hex(sm3Final(sm3Update(structuredClone(stored), text('bc'))))).toBe(digest);
-  // A context is a value: using it once more gives the same again.
-  expect(hex(sm3Final(sm3Update(stored, text('bc'))))).toBe(digest);
+  // A context is a value: using it once more gives the same again, also as it comes out of a file.
+  const read = Buffer.from(stored);
+  for (const _time of [1, 2]) expect(hex(sm3Final(sm3Update(read, text('bc'))))).toBe(digest);
 
   const data = new Uint8Array(randomBytes(400));
   const whole = hex(sm3(data));

@@ -114,7 +114,7 @@ export function sm3Init(): Uint8Array {
 
 /** The context after `data`. The one given stays as it is, so that a stored one can be used again. */
 export function sm3Update(context: Uint8Array, data: Uint8Array): Uint8Array {
-  const next = context.slice();
+  const next = new Uint8Array(context);
   const { state, view } = wordsOf(next);
   const length = view.getBigUint64(LENGTH_AT);
   const pending = Number(length % BigInt(BLOCK));

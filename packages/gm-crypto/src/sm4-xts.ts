@@ -51,7 +51,7 @@ function xor(words: Uint32Array, mask: Uint32Array): void {
 
 /** The bytes as words: a view where they lie on a word's border, else a copy. */
 function asWords(bytes: Uint8Array): Uint32Array {
-  const aligned = bytes.byteOffset % 4 === 0 ? bytes : bytes.slice();
+  const aligned = bytes.byteOffset % 4 === 0 ? bytes : new Uint8Array(bytes);
   return new Uint32Array(aligned.buffer, aligned.byteOffset, aligned.length / 4);
 }
 
