@@ -4,8 +4,10 @@ import { SmsCodes, type SmsMessage } from './account/sms';
 import { Tickets } from './account/tickets';
 import { CardSignatures } from './cards/card-signature';
 import { Cards } from './cards/cards';
+import { Conversations } from './conversations/conversations';
 import { RateLimits } from './frame/rate-limit';
 import { Store } from './frame/store';
+import { Keys } from './keys/keys';
 
 export interface WorldOptions {
   /** Native path of the folder that holds everything the service remembers. */
@@ -24,6 +26,7 @@ export function createWorld({ folder, deliverSms, report = console.error, now = 
   const store = new Store(folder);
   const limits = new RateLimits(now);
   const cards = new Cards(store);
+  const conversations = new Conversations(store);
   return {
     store,
     now,
@@ -35,5 +38,7 @@ export function createWorld({ folder, deliverSms, report = console.error, now = 
     tickets: new Tickets(store, now),
     cards,
     cardSignatures: new CardSignatures(cards, now),
+    conversations,
+    keys: new Keys(store, cards, conversations),
   };
 }

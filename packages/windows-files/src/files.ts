@@ -1,6 +1,6 @@
 import { constants, createReadStream, type Dirent, existsSync, type ReadStream, type Stats } from 'node:fs';
 import * as fs from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { driveEntry, driveOf, toNative, toWindows } from './mapping';
 
 export interface VolumeStats {
@@ -50,16 +50,25 @@ export const windowsFiles = {
   open: (path: string, flags: Flags): Promise<fs.FileHandle> =>
     under(path, (native) => fs.open(native, flags)),
   readFile: (path: string): Promise<Buffer> => under(path, (native) => fs.readFile(native)),
+  /** null when there is no such file. */
+  readIfExists: (path: string): Promise<Buffer | null> =>
+    under(path, (native) =>
+      fs.readFile(native).catch((error: NodeJS.ErrnoException) => {
+        if (error.code === 'ENOENT') return null;
+        throw error;
+      }),
+    ),
   readText: (path: string): Promise<string> => under(path, (native) => fs.readFile(native, 'utf8')),
   writeFile: (path: string, data: string | Uint8Array, options?: { flag?: Flags }): Promise<void> =>
     under(path, (native) => fs.writeFile(native, data, options)),
   readStream: (path: string, range?: { start?: number; end?: number }): ReadStream =>
     createReadStream(toNative(path), range),
 
-  /** Whole or not at all, whenever the process or the machine ends. */
+  /** Whole or not at all, whenever the process or the machine ends. Makes the folders above it too. */
   writeFileAtomic: (path: string, data: string | Uint8Array): Promise<void> =>
     under(path, async (native) => {
       const temporary = `${native}.${process.pid}.${Math.random().toString(36).slice(2, 8)}.tmp`;
+      await fs.mkdir(dirname(native), { recursive: true });
       try {
         const file = await fs.open(temporary, 'wx');
         try {

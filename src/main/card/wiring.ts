@@ -4,7 +4,7 @@ import {
   NativeHostSupervisor,
   NativeSessionGate,
 } from '@corvel/card-host';
-import { CARD_PRESENCE_TOPIC } from '@corvel/shell-contract/card-presence';
+import { CARD_PRESENCE_TOPIC, type RendererCardEvent } from '@corvel/shell-contract/card-presence';
 import { createNativeHostSpawner } from '@corvel/shell-host';
 import { windowsPath } from '@corvel/windows-files';
 import type { SignalSource } from '#shared/card';
@@ -20,10 +20,17 @@ export interface ClientCard {
   gm: GmCardPort;
   /** Null with the development source: then there never is a card to work with. */
   real: { supervisor: NativeHostSupervisor; gate: NativeSessionGate; source: RealCardSource } | null;
+  /** Calls the listener with each event of the real card, before the pages have it. */
+  onEvent(listener: (event: RendererCardEvent) => void): void;
 }
 
 export function createCard(context: ClientContext, devSignals: DevSignalSource): ClientCard {
-  const real = context.env.nativeHost ? createRealCard(context, devSignals) : null;
+  const listeners: ((event: RendererCardEvent) => void)[] = [];
+  const publish = (event: RendererCardEvent) => {
+    for (const listener of listeners) listener(event);
+    context.events.publish(CARD_PRESENCE_TOPIC, event);
+  };
+  const real = context.env.nativeHost ? createRealCard(context, devSignals, publish) : null;
   return {
     signals: real?.source ?? devSignals,
     gm: makeAdapterGmPort(
@@ -31,10 +38,15 @@ export function createCard(context: ClientContext, devSignals: DevSignalSource):
       (operation) => (real === null ? operation() : real.gate.run(operation)),
     ),
     real,
+    onEvent: (listener) => void listeners.push(listener),
   };
 }
 
-function createRealCard({ desktop, events, env }: ClientContext, fallback: SignalSource) {
+function createRealCard(
+  { desktop, env }: ClientContext,
+  fallback: SignalSource,
+  publish: (event: RendererCardEvent) => void,
+) {
   const supervisor = new NativeHostSupervisor({
     spawn: createNativeHostSpawner({
       startChild: (options) => desktop.startChild(options),
@@ -48,7 +60,7 @@ function createRealCard({ desktop, events, env }: ClientContext, fallback: Signa
   const source = new RealCardSource({
     supervisor,
     gate,
-    publish: (event) => events.publish(CARD_PRESENCE_TOPIC, event),
+    publish,
     fallback,
     knobs: env.presence,
   });

@@ -1,0 +1,85 @@
+import type { FileHandle } from 'node:fs/promises';
+import type { GmCardPort } from '@corvel/card-host';
+import { readFully, windowsFiles, writeFully } from '@corvel/windows-files';
+import { inBatches } from './card-batches';
+import { creating, objectSource, reading, sizeOf } from './files';
+import { decryptCore, expectHeader, type GmCipherContext, type GmDecryptResult } from './object-core';
+import { GM_HEADER_LEN, type GmHeader } from './object-format';
+
+const HASH_BYTES = 2 ** 20;
+
+/** The header of an object file that should be the one which `cipher` describes. */
+export async function headerOf(file: FileHandle, cipher: GmCipherContext): Promise<GmHeader> {
+  const head = new Uint8Array(GM_HEADER_LEN);
+  await objectSource(file).read(0, head);
+  return expectHeader(cipher, head, await sizeOf(file));
+}
+
+/**
+ * Gives the plaintext piece by piece, at most 1 MiB each, which is cleared once `onChunk` has settled. What was given
+ * is authentic only when the whole call succeeds.
+ */
+export function decryptFileStream(
+  cipher: GmCipherContext,
+  objectPath: string,
+  onChunk: (chunk: Uint8Array) => Promise<void>,
+  { plainDigest }: { plainDigest?: boolean } = {},
+): Promise<GmDecryptResult> {
+  return reading(objectPath, async (file) => {
+    const header = await headerOf(file, cipher);
+    return decryptCore(cipher, { header, source: objectSource(file), plainDigest }, { write: onChunk });
+  });
+}
+
+export interface DecryptFileOptions {
+  /** A failure ends the work. */
+  onProgress?: (bytesWritten: number) => void | Promise<void>;
+  plainDigest?: boolean;
+}
+
+/** Into a new file, which holds unverified plaintext until the call has succeeded. */
+export function decryptFile(
+  cipher: GmCipherContext,
+  objectPath: string,
+  plainPath: string,
+  { onProgress, plainDigest }: DecryptFileOptions = {},
+): Promise<GmDecryptResult> {
+  return creating(plainPath, async (plain) => {
+    let written = 0;
+    const write = async (chunk: Uint8Array) => {
+      await writeFully(plain, chunk, written);
+      written += chunk.length;
+      await onProgress?.(written);
+    };
+    return decryptFileStream(cipher, objectPath, write, { plainDigest });
+  });
+}
+
+/** Size and digest of a plain file, by the card; null when it can't be opened. */
+export async function sm3OfFile(
+  card: GmCardPort,
+  path: string,
+): Promise<{ size: number; sm3: string } | null> {
+  const file = await windowsFiles.open(path, 'r').catch(() => null);
+  if (!file) return null;
+  try {
+    return await inBatches(card, hashSteps(card, file));
+  } finally {
+    await file.close();
+  }
+}
+
+async function* hashSteps(card: GmCardPort, file: FileHandle) {
+  const block = new Uint8Array(HASH_BYTES);
+  let ctx = await card.sm3Init();
+  let size = 0;
+  for (;;) {
+    const length = await readFully(file, block, size);
+    if (length === 0) break;
+    ctx = await card.sm3Update(ctx, block.subarray(0, length));
+    size += length;
+    yield 1;
+  }
+  block.fill(0);
+  return { size, sm3: Buffer.from(await card.sm3Final(ctx)).toString('hex') };
+}

@@ -1,0 +1,114 @@
+import type { FileHandle } from 'node:fs/promises';
+import { windowsFiles, writeFully } from '@corvel/windows-files';
+import type { GmEncryptResult } from './encrypt-file';
+import { checkSize, discard } from './files';
+import { GM_UNITS_PER_CALL, type GmCipherContext, positionOf, sealTail } from './object-core';
+import { checkKeyId, cipherSizeOf, encodeHeader, GM_HEADER_LEN, GM_UNIT, unitCountOf } from './object-format';
+import { Sm3Pair } from './sm3-pair';
+
+/** Writes an object file from plaintext that arrives in pieces. Its calls follow each other, never overlap. */
+export interface GmFileWriter {
+  write(piece: Uint8Array): Promise<void>;
+  finish(): Promise<GmEncryptResult>;
+  abort(): Promise<void>;
+}
+
+export interface FileWriterOptions {
+  /** Of plaintext. */
+  maxBytes?: number;
+  plainDigest?: boolean;
+}
+
+/** Into a new file, which is removed when a call fails. Until `finish` has succeeded, it is no object. */
+export async function createGmFileWriter(
+  cipher: GmCipherContext,
+  objectPath: string,
+  { maxBytes, plainDigest = false }: FileWriterOptions = {},
+): Promise<GmFileWriter> {
+  checkKeyId(cipher.keyId);
+  const file = await windowsFiles.open(objectPath, 'wx');
+  return new ObjectFileWriter(cipher, objectPath, file, maxBytes, plainDigest).start();
+}
+
+class ObjectFileWriter implements GmFileWriter {
+  /** Beyond `filled` it holds zeros. */
+  private readonly buffer = new Uint8Array(GM_UNITS_PER_CALL * GM_UNIT);
+  private filled = 0;
+  private unitsDone = 0;
+  private plainLength = 0;
+  private sm3!: Sm3Pair;
+
+  constructor(
+    private readonly cipher: GmCipherContext,
+    private readonly path: string,
+    private readonly file: FileHandle,
+    private readonly maxBytes: number | undefined,
+    private readonly plainDigest: boolean,
+  ) {}
+
+  start(): Promise<this> {
+    return this.orAbort(async () => {
+      await writeFully(this.file, new Uint8Array(GM_HEADER_LEN), 0);
+      const { card, context } = this.cipher;
+      this.sm3 = await card.batch(() => Sm3Pair.start(card, context, this.plainDigest));
+      return this;
+    });
+  }
+
+  write(piece: Uint8Array): Promise<void> {
+    return this.orAbort(async () => {
+      this.plainLength += piece.length;
+      checkSize(this.plainLength, this.maxBytes);
+      for (let taken = 0; taken < piece.length; ) {
+        const part = piece.subarray(taken, taken + this.buffer.length - this.filled);
+        this.buffer.set(part, this.filled);
+        this.filled += part.length;
+        taken += part.length;
+        if (this.filled === this.buffer.length) await this.flush();
+      }
+    });
+  }
+
+  finish(): Promise<GmEncryptResult> {
+    const { cipher, file, plainLength } = this;
+    return this.orAbort(async () => {
+      if (this.filled > 0 || this.unitsDone === 0) await this.flush();
+      const { tail, digests } = await cipher.card.batch(() => sealTail(cipher, plainLength, this.sm3));
+      await writeFully(file, tail, positionOf(this.unitsDone));
+      const { keyId, tweakBase } = cipher;
+      const header = { keyId, tweakBase, plainLength, unitCount: unitCountOf(plainLength) };
+      await writeFully(file, encodeHeader(header), 0);
+      await file.sync();
+      await file.close();
+      return { ...digests, plainLength, cipherLength: cipherSizeOf(plainLength) };
+    });
+  }
+
+  async abort(): Promise<void> {
+    this.buffer.fill(0);
+    await discard(this.file, this.path);
+  }
+
+  /** Encrypts what the buffer holds, filled up with zeros to whole units. */
+  private async flush(): Promise<void> {
+    const { card, slot, tweakBase } = this.cipher;
+    const units = unitCountOf(this.filled);
+    const sealed = await card.batch(async () => {
+      await this.sm3.update(this.buffer.subarray(0, this.filled));
+      return card.xtsUnits(slot, tweakBase + this.unitsDone, this.buffer.subarray(0, units * GM_UNIT), true);
+    });
+    this.buffer.fill(0);
+    await writeFully(this.file, sealed, positionOf(this.unitsDone));
+    this.unitsDone += units;
+    this.filled = 0;
+  }
+
+  private async orAbort<T>(work: () => Promise<T>): Promise<T> {
+    try {
+      return await work();
+    } catch (error) {
+      await this.abort();
+      throw error;
+    }
+  }
+}

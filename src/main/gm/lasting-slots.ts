@@ -1,0 +1,59 @@
+import { CardAdapterError } from '@corvel/card-adapter';
+import type { GmCardPort } from '@corvel/card-host';
+import { GmKeyError } from './key-error';
+
+/** A card port whose slots stand for one key each, for good. */
+export interface LastingSlots extends GmCardPort {
+  /** Whether the card still has the key of this slot, as far as anybody knows. */
+  holds(slot: number): boolean;
+  /** The card was taken out, and with it all its keys. Touches no card. */
+  forgetSlots(): void;
+}
+
+/**
+ * A card that is pulled drops its session keys, and once it is back it gives their slots to other keys: whoever still
+ * went by an old slot would encrypt under a foreign key. So the slots given out here are numbers that never come
+ * again. One whose key is gone fails with "card", without a call.
+ */
+export function withLastingSlots(port: GmCardPort): LastingSlots {
+  /** From the numbers given out to the card's own. */
+  const slots = new Map<number, number>();
+  let given = 0;
+
+  const keep = <Key extends { slot: number }>(key: Key): Key => {
+    // The card would not give a slot twice: it was away, and nobody has noticed.
+    if ([...slots.values()].includes(key.slot)) slots.clear();
+    given += 1;
+    slots.set(given, key.slot);
+    return { ...key, slot: given };
+  };
+  const cardSlot = (slot: number): number => {
+    const own = slots.get(slot);
+    if (own === undefined) throw new GmKeyError('card');
+    return own;
+  };
+
+  return {
+    ...port,
+    holds: (slot) => slots.has(slot),
+    forgetSlots: () => slots.clear(),
+    generateSessionKey: async (pke) => keep(await port.generateSessionKey(pke)),
+    importSessionKey: async (wrap) => keep(await port.importSessionKey(wrap)),
+    destroySessionKey: async (slot) => {
+      const own = slots.get(slot);
+      if (slots.delete(slot)) await port.destroySessionKey(own!);
+    },
+    xtsUnits: async (slot, firstUnit, data, encrypt) => {
+      try {
+        const result = await port.xtsUnits(cardSlot(slot), firstUnit, data, encrypt);
+        // The key may have gone during the call, and another taken its place.
+        cardSlot(slot);
+        return result;
+      } catch (error) {
+        // A key that is missing went with all others.
+        if (error instanceof CardAdapterError && error.code === 'KEY_NOT_EXIST') slots.clear();
+        throw error;
+      }
+    },
+  };
+}

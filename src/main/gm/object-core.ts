@@ -1,0 +1,256 @@
+import type { GmCardPort } from '@corvel/card-host';
+import { inBatches } from './card-batches';
+import {
+  checkKeyId,
+  cipherSizeOf,
+  digestOfTail,
+  encodeHeader,
+  GM_HEADER_LEN,
+  GM_UNIT,
+  type GmHeader,
+  GmIntegrityError,
+  isEqual,
+  parseHeader,
+  tailUnit,
+  unitCountOf,
+} from './object-format';
+import { type Sm3Digests, Sm3Pair, type Sm3State } from './sm3-pair';
+
+/** Units handed to the card in one call: 1 MiB. */
+export const GM_UNITS_PER_CALL = 256;
+
+/** The key of an object, and what the object is. */
+export interface GmCipherContext {
+  card: GmCardPort;
+  /** Holds the key until the work has ended. */
+  slot: number;
+  keyId: string;
+  /** Number of the object's first unit. */
+  tweakBase: number;
+  /** Names the object's purpose and place. It is part of the digest, so the object opens nowhere else. */
+  context: string;
+}
+
+export interface GmByteSource {
+  /** Fills `target` with the bytes from `offset` on, or fails. */
+  read(offset: number, target: Uint8Array): Promise<void>;
+}
+
+export interface GmByteSink {
+  /** `bytes` are used again afterwards. */
+  write(bytes: Uint8Array, position: number): Promise<void>;
+}
+
+/** How far a work has come. */
+export interface GmProgress {
+  unitsDone: number;
+  bytesDone: number;
+  sm3: Sm3State;
+}
+
+export interface Encryption {
+  plainLength: number;
+  source: GmByteSource;
+  sink: GmByteSink;
+  plainDigest?: boolean;
+  /** Goes on after these units, which the sink holds already. */
+  resume?: Pick<GmProgress, 'unitsDone' | 'sm3'>;
+  /** After each batch; a failure ends the work. */
+  onBatch?: (progress: GmProgress) => Promise<void>;
+  /** Before the tail, without which the object is none: the last moment to refuse the source. */
+  onBodyDone?: () => Promise<void>;
+}
+
+/** Writes a whole object. */
+export async function encryptCore(cipher: GmCipherContext, encryption: Encryption): Promise<Sm3Digests> {
+  checkKeyId(cipher.keyId);
+  return inBatches(cipher.card, encryptSteps(cipher, encryption));
+}
+
+async function* encryptSteps(cipher: GmCipherContext, encryption: Encryption) {
+  const { card, slot, keyId, tweakBase } = cipher;
+  const { plainLength, source, sink, plainDigest = false, resume, onBatch, onBodyDone } = encryption;
+  const unitCount = unitCountOf(plainLength);
+  if (!resume) await sink.write(encodeHeader({ keyId, tweakBase, plainLength, unitCount }), 0);
+  const sm3 = resume
+    ? Sm3Pair.restore(card, resume.sm3)
+    : await Sm3Pair.start(card, cipher.context, plainDigest);
+
+  const block = new Uint8Array(Math.min(unitCount, GM_UNITS_PER_CALL) * GM_UNIT);
+  for (let unit = resume?.unitsDone ?? 0; unit < unitCount; unit += GM_UNITS_PER_CALL) {
+    const { units, bytes } = batchAt(unit, plainLength);
+    let sealed: Uint8Array;
+    try {
+      const plain = block.subarray(0, bytes);
+      await source.read(unit * GM_UNIT, plain);
+      await sm3.update(plain);
+      sealed = await card.xtsUnits(slot, tweakBase + unit, block.subarray(0, units * GM_UNIT), true);
+    } finally {
+      block.fill(0);
+    }
+    await sink.write(sealed, positionOf(unit));
+    await onBatch?.({ unitsDone: unit + units, bytesDone: unit * GM_UNIT + bytes, sm3: sm3.state });
+    yield sm3.calls + 1;
+  }
+  await onBodyDone?.();
+  const { tail, digests } = await sealTail(cipher, plainLength, sm3);
+  await sink.write(tail, positionOf(unitCount));
+  return digests;
+}
+
+/** The last unit of an object whose plaintext has passed through `sm3`. */
+export async function sealTail(
+  { card, slot, tweakBase }: GmCipherContext,
+  plainLength: number,
+  sm3: Sm3Pair,
+): Promise<{ tail: Uint8Array; digests: Sm3Digests }> {
+  const { digest, plainSm3 } = await sm3.finish();
+  const unit = tweakBase + unitCountOf(plainLength);
+  const tail = await card.xtsUnits(slot, unit, tailUnit(plainLength, digest), true);
+  return { tail, digests: inHex(digest, plainSm3) };
+}
+
+/** The header of an object that should be the one which `cipher` describes. */
+export function expectHeader(cipher: GmCipherContext, head: Uint8Array, totalLength: number): GmHeader {
+  const header = parseHeader(head, totalLength);
+  if (header.keyId !== cipher.keyId || header.tweakBase !== cipher.tweakBase) {
+    throw new GmIntegrityError('key-id');
+  }
+  return header;
+}
+
+export interface ObjectToRead {
+  /** As `expectHeader` gave it. */
+  header: GmHeader;
+  source: GmByteSource;
+  plainDigest?: boolean;
+}
+
+/** Decrypts an object batch by batch, from its front to its end. Only `finish` tells whether it was sound. */
+export class ObjectReader {
+  /** For one batch of the object. */
+  private readonly sealed: Uint8Array;
+
+  private constructor(
+    private readonly cipher: GmCipherContext,
+    private readonly header: GmHeader,
+    private readonly source: GmByteSource,
+    readonly sm3: Sm3Pair,
+  ) {
+    this.sealed = new Uint8Array(Math.min(header.unitCount, GM_UNITS_PER_CALL) * GM_UNIT);
+  }
+
+  /** `saved`: the digests of the batches that were read before. */
+  static async start(
+    cipher: GmCipherContext,
+    { header, source, plainDigest = false }: ObjectToRead,
+    saved?: Sm3State,
+  ): Promise<ObjectReader> {
+    const { card, context } = cipher;
+    const sm3 = saved ? Sm3Pair.restore(card, saved) : await Sm3Pair.start(card, context, plainDigest);
+    return new ObjectReader(cipher, header, source, sm3);
+  }
+
+  /** The plaintext of the batch that begins with this unit. Whoever gets it clears it after use. */
+  async read(unit: number): Promise<Uint8Array> {
+    const { units, bytes } = batchAt(unit, this.header.plainLength);
+    const batch = await this.decrypt(unit, units);
+    const plain = batch.subarray(0, bytes);
+    try {
+      if (batch.subarray(bytes).some((byte) => byte !== 0)) throw new GmIntegrityError('digest');
+      await this.sm3.update(plain);
+    } catch (error) {
+      batch.fill(0);
+      throw error;
+    }
+    return plain;
+  }
+
+  async finish(): Promise<Sm3Digests> {
+    const { unitCount, plainLength } = this.header;
+    const expected = digestOfTail(await this.decrypt(unitCount, 1), plainLength);
+    const { digest, plainSm3 } = await this.sm3.finish();
+    if (!isEqual(digest, expected)) throw new GmIntegrityError('digest');
+    return inHex(digest, plainSm3);
+  }
+
+  private async decrypt(unit: number, units: number): Promise<Uint8Array> {
+    const { card, slot, tweakBase } = this.cipher;
+    const sealed = this.sealed.subarray(0, units * GM_UNIT);
+    await this.source.read(positionOf(unit), sealed);
+    return card.xtsUnits(slot, tweakBase + unit, sealed, false);
+  }
+}
+
+export interface GmDecryptResult extends Sm3Digests {
+  plainLength: number;
+}
+
+/** Decrypts a whole object. The sink gets the plaintext before it is known whether the object is sound. */
+export function decryptCore(
+  cipher: GmCipherContext,
+  object: ObjectToRead,
+  sink: GmByteSink,
+): Promise<GmDecryptResult> {
+  return inBatches(cipher.card, decryptSteps(cipher, object, sink));
+}
+
+async function* decryptSteps(cipher: GmCipherContext, object: ObjectToRead, sink: GmByteSink) {
+  const { header } = object;
+  const reader = await ObjectReader.start(cipher, object);
+  for (let unit = 0; unit < header.unitCount; unit += GM_UNITS_PER_CALL) {
+    const plain = await reader.read(unit);
+    try {
+      if (plain.length > 0) await sink.write(plain, unit * GM_UNIT);
+    } finally {
+      plain.fill(0);
+    }
+    yield reader.sm3.calls + 1;
+  }
+  return { ...(await reader.finish()), plainLength: header.plainLength };
+}
+
+/** Gives the whole object. */
+export async function encryptBytes(cipher: GmCipherContext, plaintext: Uint8Array): Promise<Uint8Array> {
+  const object = new Uint8Array(cipherSizeOf(plaintext.length));
+  await encryptCore(cipher, {
+    plainLength: plaintext.length,
+    source: sourceOf(plaintext),
+    sink: { write: async (bytes, position) => object.set(bytes, position) },
+  });
+  return object;
+}
+
+/** Nothing of the plaintext leaves or stays when the object isn't sound. */
+export async function decryptBytes(cipher: GmCipherContext, object: Uint8Array): Promise<Uint8Array> {
+  const header = expectHeader(cipher, object, object.length);
+  const plaintext = new Uint8Array(header.plainLength);
+  const sink: GmByteSink = { write: async (bytes, position) => plaintext.set(bytes, position) };
+  try {
+    await decryptCore(cipher, { header, source: sourceOf(object) }, sink);
+  } catch (error) {
+    plaintext.fill(0);
+    throw error;
+  }
+  return plaintext;
+}
+
+function sourceOf(bytes: Uint8Array): GmByteSource {
+  return { read: async (offset, target) => target.set(bytes.subarray(offset, offset + target.length)) };
+}
+
+/** Where the object holds this unit. */
+export function positionOf(unit: number): number {
+  return GM_HEADER_LEN + unit * GM_UNIT;
+}
+
+/** Units of the batch that begins with `unit`, and the bytes of plaintext in them. */
+function batchAt(unit: number, plainLength: number): { units: number; bytes: number } {
+  const units = Math.min(GM_UNITS_PER_CALL, unitCountOf(plainLength) - unit);
+  return { units, bytes: Math.min(units * GM_UNIT, plainLength - unit * GM_UNIT) };
+}
+
+function inHex(digest: Uint8Array, plainSm3: Uint8Array | null): Sm3Digests {
+  const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
+  return { digest: hex(digest), plainSm3: plainSm3 && hex(plainSm3) };
+}
