@@ -1,0 +1,63 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, it } from 'vitest';
+// @ts-expect-error Plain scripts, without types.
+import { build } from '../../scripts/build.mjs';
+// @ts-expect-error
+import { root } from '../../scripts/setup.mjs';
+
+const starts: ChildProcess[] = [];
+afterEach(() => {
+  for (const start of starts.splice(0)) start.kill('SIGKILL');
+});
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await new Promise((done) => server.once('listening', done));
+  const { port } = server.address() as { port: number };
+  await new Promise((done) => server.close(done));
+  return port;
+}
+
+/** What the terminal of one more `npm start` shows of the service. */
+function startedOn(port: number, folder: string): { text: string; process: ChildProcess } {
+  const script = `import { runService } from './scripts/service.mjs';
+    runService('dist/main/server.js', ${port}, process.env);`;
+  const env = { ...process.env, CVL_SERVER_FOLDER: folder };
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script], { cwd: root, env });
+  starts.push(child);
+  const terminal = { text: '', process: child };
+  child.stdout.on('data', (words) => {
+    terminal.text += words;
+  });
+  return terminal;
+}
+
+it('serves every start of the client until the last of them has ended', { timeout: 90_000 }, async () => {
+  await build();
+  const port = await freePort();
+  const folder = mkdtempSync(join(tmpdir(), `corvel-client-${process.pid}-service-`));
+  const sendSms = (phone: string) =>
+    fetch(`http://127.0.0.1:${port}/v1/account/send-sms`, {
+      method: 'POST',
+      body: JSON.stringify({ phone, purpose: 'register' }),
+    }).then(({ status }) => status);
+  const waiting = { timeout: 20_000 };
+
+  const first = startedOn(port, folder);
+  await expect.poll(() => first.text, waiting).toContain('[service]');
+  const second = startedOn(port, folder);
+  await expect.poll(() => second.text, waiting).toContain('[service]');
+  expect(await sendSms('13800000001')).toBe(200);
+  for (const terminal of [first, second]) {
+    await expect.poll(() => terminal.text).toMatch(/^\[sms\] .*13800000001.*\b\d{6}$/m);
+  }
+  first.process.kill('SIGKILL');
+  expect(await sendSms('13800000002')).toBe(200);
+  await expect.poll(() => second.text).toContain('13800000002');
+  second.process.kill('SIGKILL');
+  await expect.poll(() => sendSms('13800000003').catch(() => 'gone'), waiting).toBe('gone');
+});
