@@ -37,6 +37,7 @@ export function crossingEnd(codec: ValueCodec, port: Comment, side: 'bridge' | '
   /** Socket messages by the bytes they brought. */
   const carriers = new WeakMap<ArrayBufferLike, Event>();
   let arrived: Uint8Array[] = [];
+  let texts: string[] = [];
   let lastId = 0;
 
   // A function that nobody here holds any more can go on the other side too.
@@ -47,7 +48,11 @@ export function crossingEnd(codec: ValueCodec, port: Comment, side: 'bridge' | '
   });
 
   function write(message: unknown): void {
-    const { json, bytes } = codec.pack(message);
+    const { json, bytes, texts: fields = [] } = codec.pack(message);
+    for (const text of fields) {
+      port.data = text;
+      port.dispatchEvent(new Event(`text-for-${other}`));
+    }
     for (const part of bytes) {
       const carrier = part.byteLength === part.buffer.byteLength ? carriers.get(part.buffer) : undefined;
       // Both contexts may look into the same socket message: its bytes cross without being copied.
@@ -58,8 +63,9 @@ export function crossingEnd(codec: ValueCodec, port: Comment, side: 'bridge' | '
   }
 
   function read(): unknown {
-    const message = codec.unpack({ json: JSON.parse(port.data), bytes: arrived });
+    const message = codec.unpack({ json: JSON.parse(port.data), bytes: arrived, texts });
     arrived = [];
+    texts = [];
     port.data = '';
     return message;
   }
@@ -81,6 +87,7 @@ export function crossingEnd(codec: ValueCodec, port: Comment, side: 'bridge' | '
       write({ failure: failureOf(error) });
     }
   });
+  port.addEventListener(`text-for-${side}`, () => texts.push(port.data));
   port.addEventListener(`bytes-for-${side}`, (event) =>
     arrived.push((event as CustomEvent<Uint8Array>).detail),
   );
@@ -330,12 +337,13 @@ export function bridgeContext(makeEnd: CrossingEnd, codec: ValueCodec, settings:
 /** In the bridge's context too: the window behaves as a program's, not as a browser's. */
 export function windowManners(page: string): void {
   /** Keys with Ctrl that edit text; all others would do something of the browser's own. */
-  const editing = /^(?:[acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert|Enter|Control|Shift|Alt| )$/i;
+  const editing =
+    /^(?:[acvxyz]|Shift\+[vz]|(?:Shift\+)?(?:Arrow\w+|Home|End|Backspace|Delete|Insert|Enter| ))$/i;
   const browserOwn = (event: KeyboardEvent): boolean => {
     if (event.getModifierState('AltGraph') || (event.ctrlKey && event.altKey)) return false;
     if (/^(?:F\d+|Browser\w+|Launch\w+)$/.test(event.key)) return !event.altKey;
     if (event.altKey) return event.key !== 'Alt' && event.key !== 'Tab';
-    if (event.ctrlKey || event.metaKey) return !editing.test(event.key);
+    if (event.ctrlKey || event.metaKey) return !editing.test(`${event.shiftKey ? 'Shift+' : ''}${event.key}`);
     return event.shiftKey && event.key === 'Escape';
   };
   // In the capture phase, so that no script of the page can leave a key to the browser.

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { valueCodec } from './values';
 
 const { pack, unpack } = valueCodec();
@@ -34,4 +34,30 @@ it('refuses what has no meaning on the other side', () => {
   const cycle: { self?: unknown } = {};
   cycle.self = cycle;
   for (const value of [() => 1, Symbol('s'), new Error('e'), cycle]) expect(() => pack(value)).toThrow();
+});
+
+describe('large fields', () => {
+  const large = { list: Array.from({ length: 2000 }, (_, n) => ({ n, at: new Date(n) })) };
+  const message = { topic: 't', payload: large, rows: large.list };
+
+  /** From the sender through the bridge, which looks at what `look` does, to the page. */
+  function handOn(look: (value: typeof message) => unknown): unknown {
+    const bridge = valueCodec(true);
+    const read = (codec: ReturnType<typeof valueCodec>, parts: (string | Uint8Array)[]) => {
+      let received: unknown;
+      const reader = codec.reader((_head, value) => {
+        received = value;
+      });
+      for (const part of parts) reader(part as string);
+      return received as typeof message;
+    };
+    const atBridge = read(bridge, valueCodec().write({ kind: 'window' }, message));
+    look(atBridge);
+    return read(valueCodec(), bridge.write({ kind: 'window' }, atBridge));
+  }
+
+  it.each<[string, (value: typeof message) => unknown]>([
+    ['unread', ({ topic }) => topic],
+    ['read', ({ payload, rows }) => expect({ payload, rows }).toEqual({ payload: large, rows: large.list })],
+  ])('are handed on %s', (_case, look) => expect(handOn(look)).toStrictEqual(message));
 });

@@ -1,20 +1,49 @@
 /**
  * How values travel to and from the page: one JSON text, and before it each byte array as a message of its own,
- * so that bytes are neither converted nor copied.
+ * so that bytes are neither converted nor copied. A large field is a message of its own as well: the bridge, which
+ * only hands it on, doesn't have to read it (`handsOn`).
  *
  * The page runs this function from its source text: it must use nothing from outside itself.
  */
-export function valueCodec() {
+export function valueCodec(handsOn = false) {
   /** Marks a value that JSON has no form for: {"$": [kind, content]}. */
   const MARK = '$';
+  const LARGE = 10_000;
 
   interface Packed {
     json: unknown;
     bytes: Uint8Array[];
+    /** JSON texts of large fields. */
+    texts?: string[];
+  }
+
+  /** Fields that nobody here has looked into yet, with their texts. */
+  const unread = new WeakMap<object, string>();
+
+  /** Whether JSON says everything about a value: then it needs no marks and no copy. */
+  function isPlain(item: unknown): boolean {
+    if (typeof item === 'number') return Number.isFinite(item);
+    if (typeof item !== 'object' || item === null) {
+      return typeof item === 'string' || typeof item === 'boolean' || item === null;
+    }
+    if (unread.has(item)) return false;
+    if (Array.isArray(item)) {
+      for (let at = 0; at < item.length; at++) if (!isPlain(item[at])) return false;
+      return true;
+    }
+    const prototype = Object.getPrototypeOf(item);
+    if (prototype !== Object.prototype && prototype !== null) return false;
+    for (const name in item) {
+      const field = (item as Record<string, unknown>)[name];
+      if (name === MARK || (field !== undefined && !isPlain(field))) return false;
+    }
+    return true;
   }
 
   function pack(value: unknown): Packed {
+    if (isPlain(value)) return { json: value, bytes: [] };
     const bytes: Uint8Array[] = [];
+    const texts: string[] = [];
     const mark = (kind: string, content?: unknown) => ({
       [MARK]: content === undefined ? [kind] : [kind, content],
     });
@@ -38,6 +67,8 @@ export function valueCodec() {
     };
 
     const walkObject = (item: object): unknown => {
+      const text = unread.get(item);
+      if (text !== undefined) return mark('text', texts.push(text) - 1);
       if (Array.isArray(item)) return Array.from(item, walk);
       const kind = Object.prototype.toString.call(item).slice(8, -1);
       switch (kind) {
@@ -71,10 +102,10 @@ export function valueCodec() {
       }
     };
 
-    return { json: walk(value), bytes };
+    return { json: walk(value), bytes, texts };
   }
 
-  function unpack({ json, bytes }: Packed): unknown {
+  function unpack({ json, bytes, texts = [] }: Packed): unknown {
     const restore = (item: unknown): unknown => {
       if (typeof item !== 'object' || item === null) return item;
       if (!Array.isArray(item) && MARK in item) return restoreMarked(item[MARK] as [string, unknown]);
@@ -101,6 +132,10 @@ export function valueCodec() {
           return restoreFields(content as Record<string, unknown>);
         case 'bytes':
           return bytes[content as number];
+        case 'text': {
+          const text = texts[content as number] ?? 'null';
+          return handsOn ? unreadField(text) : readField(text);
+        }
         case 'date':
           return new Date(restore(content) as number);
         case 'map':
@@ -115,23 +150,68 @@ export function valueCodec() {
     return restore(json);
   }
 
+  function readField(text: string): unknown {
+    const json = JSON.parse(text);
+    return text.includes(`"${MARK}"`) ? unpack({ json, bytes: [] }) : json;
+  }
+
+  /** Stands for the field, and becomes it as soon as somebody looks into it. */
+  function unreadField(text: string): unknown {
+    const field = text.trimStart().startsWith('[') ? [] : {};
+    let isRead = false;
+    const operations = new Proxy({} as ProxyHandler<object>, {
+      get: (_none, operation: keyof typeof Reflect) => (target: object, name: unknown, more: unknown) => {
+        // Whoever hands it on through a promise is asked whether it is one.
+        if (!isRead && operation === 'get' && name === 'then' && !text.includes('"then"')) return undefined;
+        if (!isRead) {
+          isRead = true;
+          Object.defineProperties(target, Object.getOwnPropertyDescriptors(readField(text) as object));
+        }
+        return (Reflect[operation] as (...args: unknown[]) => unknown)(target, name, more);
+      },
+    });
+    const stand = new Proxy(field, operations);
+    unread.set(stand, text);
+    return stand;
+  }
+
   /** The parts of one message, to be sent one after another. */
   function write(head: MessageHead, value: unknown): (string | Uint8Array)[] {
-    const { json, bytes } = pack(value);
-    return [...bytes, JSON.stringify({ ...head, json })];
+    const { json, bytes, texts = [] } = pack(value);
+    const whole = bytes.length === 0 ? withoutLargeFields(json, texts) : json;
+    // A blank before it tells a field's text from the message that it belongs to.
+    return [...bytes, ...texts.map((text) => ` ${text}`), JSON.stringify({ ...head, json: whole })];
+  }
+
+  function withoutLargeFields(json: unknown, texts: string[]): unknown {
+    if (typeof json !== 'object' || json === null || Array.isArray(json) || MARK in json) return json;
+    const record: Record<string, unknown> = { ...json };
+    for (const name of Object.keys(record)) {
+      const field = record[name];
+      if (typeof field !== 'object' || field === null || MARK in field) continue;
+      const text = JSON.stringify(field);
+      if (text.length > LARGE) record[name] = { [MARK]: ['text', texts.push(text) - 1] };
+    }
+    return record;
   }
 
   /** Puts the parts of messages together again, in the order in which they arrive. */
   function reader(deliver: (head: MessageHead, value: unknown) => void) {
     let bytes: Uint8Array[] = [];
+    let texts: string[] = [];
     return (part: string | ArrayBuffer): void => {
       if (typeof part !== 'string') {
         bytes.push(new Uint8Array(part));
         return;
       }
+      if (part.startsWith(' ')) {
+        texts.push(part);
+        return;
+      }
       const { json, ...head } = JSON.parse(part) as MessageHead & { json: unknown };
-      const whole = { json, bytes };
+      const whole = { json, bytes, texts };
       bytes = [];
+      texts = [];
       deliver(head, unpack(whole));
     };
   }

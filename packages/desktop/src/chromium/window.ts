@@ -272,7 +272,7 @@ export class ChromiumWindow implements DesktopWindow {
     const bridgeScript = readFileSync(toNative(this.options.bridgeScript), 'utf8');
     const bridge = `(() => {
       const makeEnd = ${crossingEnd};
-      if (!(${bridgeContext})(makeEnd, (${valueCodec})(), ${JSON.stringify(settings)})) return;
+      if (!(${bridgeContext})(makeEnd, (${valueCodec})(true), ${JSON.stringify(settings)})) return;
       (${windowManners})(${JSON.stringify(this.page)});
       ${bridgeScript}
     })()`;
