@@ -2,12 +2,13 @@ import type { AddressInfo } from 'node:net';
 import type { FastifyInstance } from 'fastify';
 import { endpoints } from './endpoints';
 import { serve } from './frame/http';
-import { Traffic } from './frame/traffic';
+import type { Traffic } from './frame/traffic';
 import { createWorld, type World, type WorldOptions } from './world';
 
 export interface ServiceOptions extends WorldOptions {
   /** 0 for any free one. */
   port: number;
+  /** For tests: sees every request. */
   traffic?: Traffic;
   /** Adds what isn't an endpoint, before the service starts. */
   prepare?(app: FastifyInstance): void;
@@ -20,12 +21,7 @@ export interface Service {
   close(): Promise<void>;
 }
 
-export async function startService({
-  port,
-  traffic = new Traffic(),
-  prepare,
-  ...options
-}: ServiceOptions): Promise<Service> {
+export async function startService({ port, traffic, prepare, ...options }: ServiceOptions): Promise<Service> {
   const world = createWorld(options);
   const app = serve(endpoints(world), world, traffic);
   prepare?.(app);

@@ -12,12 +12,12 @@ const BODY_LIMIT = 64 * 2 ** 20;
 const NO_BYTES = Buffer.alloc(0);
 
 /** Serves the endpoints under "/v1", with the rules that they share. */
-export function serve(endpoints: readonly Endpoint[], world: World, traffic: Traffic): FastifyInstance {
+export function serve(endpoints: readonly Endpoint[], world: World, traffic?: Traffic): FastifyInstance {
   const app = fastify({ bodyLimit: BODY_LIMIT, forceCloseConnections: true });
   // Card signatures cover the body as sent, so it is taken as it is.
   app.removeAllContentTypeParsers();
   app.addContentTypeParser('*', { parseAs: 'buffer' }, (_request, body, done) => done(null, body));
-  spoilAnswers(app, traffic);
+  if (traffic) spoilAnswers(app, traffic);
 
   const answered = new AnsweredRequests(world.store, world.now);
   for (const endpoint of endpoints) {
