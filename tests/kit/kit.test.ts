@@ -264,15 +264,8 @@ describe('accessibility', () => {
     );
   }
 
-  it('finds nothing nameless and nothing too pale in any section', async () => {
-    const page = await kit.page('none');
-    const sections = await kit.sections();
-    expect(sections.length).toBeGreaterThan(9);
-    for (const section of sections) {
-      await page.goto(section);
-      await page.getByRole('heading', { level: 2 }).first().waitFor();
-      expect({ section, faults: await faults(page) }).toEqual({ section, faults: [] });
-    }
+  it('finds nothing nameless and nothing too pale on the whole page', async () => {
+    expect(await faults(await kit.page('all'))).toEqual([]);
   });
 
   it('finds nothing in what opens over the page', async () => {

@@ -5,10 +5,8 @@ import { serveKit } from '../../scripts/kit.mjs';
 import { findBrowser } from '../../scripts/setup.mjs';
 
 export interface OpenKit {
-  /** One section of the kit page, freshly loaded. */
+  /** The kit page, freshly loaded: one section, which is faster, or all. */
   page: (section: string, options?: { reducedMotion?: 'reduce' }) => Promise<Page>;
-  /** The addresses of all sections. */
-  sections: () => Promise<string[]>;
   /** What a page animates costs the next test time. */
   closePages: () => Promise<void>;
   stop: () => Promise<void>;
@@ -17,19 +15,13 @@ export interface OpenKit {
 export async function openKit(): Promise<OpenKit> {
   const server: { url: string; close: () => Promise<void> } = await serveKit();
   const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
-  const open: OpenKit['page'] = async (section, options) => {
-    const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, ...options });
-    const page = await context.newPage();
-    await page.goto(`${server.url}?section=${section}`);
-    await page.getByRole('heading', { level: 1 }).waitFor();
-    return page;
-  };
   return {
-    page: open,
-    sections: async () => {
-      const page = await open('none');
-      const links = await page.getByRole('navigation', { name: 'Sections' }).getByRole('link').all();
-      return Promise.all(links.map((link) => link.evaluate((node) => (node as HTMLAnchorElement).href)));
+    page: async (section, options) => {
+      const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, ...options });
+      const page = await context.newPage();
+      await page.goto(section === 'all' ? server.url : `${server.url}?section=${section}`);
+      await page.getByRole('heading', { level: 2 }).first().waitFor();
+      return page;
     },
     closePages: async () => {
       for (const context of browser.contexts()) await context.close();
