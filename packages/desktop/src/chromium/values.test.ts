@@ -37,7 +37,9 @@ it('refuses what has no meaning on the other side', () => {
 });
 
 describe('large fields', () => {
-  const large = { list: Array.from({ length: 2000 }, (_, n) => ({ n, at: new Date(n) })) };
+  const large = {
+    list: Array.from({ length: 2000 }, (_, n) => ({ n, name: `文件😀 ${n}`, at: new Date(n) })),
+  };
   const message = { topic: 't', payload: large, rows: large.list };
 
   /** From the sender through the bridge, which looks at what `look` does, to the page. */

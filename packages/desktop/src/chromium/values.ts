@@ -190,9 +190,17 @@ export function valueCodec(handsOn = false) {
       const field = record[name];
       if (typeof field !== 'object' || field === null || MARK in field) continue;
       const text = JSON.stringify(field);
-      if (text.length > LARGE) record[name] = { [MARK]: ['text', texts.push(text) - 1] };
+      if (text.length > LARGE) record[name] = { [MARK]: ['text', texts.push(inAscii(text)) - 1] };
     }
     return record;
+  }
+
+  /** The same JSON in plain characters: the browser takes in such a text several times as fast. */
+  function inAscii(json: string): string {
+    return json.replace(
+      /[\u0080-\uffff]/g,
+      (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`,
+    );
   }
 
   /** Puts the parts of messages together again, in the order in which they arrive. */
