@@ -5,7 +5,7 @@ import { valueCodec } from '../../packages/desktop/src/chromium/values';
 type Params = Record<string, unknown>;
 
 /** One page of a browser, reached over its debug port. */
-class PageSession {
+export class PageSession {
   private lastId = 0;
   private readonly waiting = new Map<
     number,
