@@ -23,7 +23,9 @@ const client = spawn(
   {
     env,
     stdio: 'inherit',
+    // Ctrl+C is for the client alone: its window and its card host must last until it has closed the card's space.
+    detached: process.platform !== 'win32',
   },
 );
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => client.kill(signal));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => client.kill(signal));
 client.on('exit', (code) => process.exit(code ?? 1));

@@ -32,6 +32,7 @@ import {
   followAccountState,
   followRestoredSession,
 } from './lifecycle/account-changes';
+import { outliveFaults } from './lifecycle/faults';
 import { GRACEFUL_QUIT, openMainWindow, watchApplication } from './lifecycle/main-window';
 import { watchPower } from './lifecycle/power';
 import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
@@ -105,7 +106,8 @@ function compose(): void {
   });
 
   // The encrypted space
-  console.log(`[workspace] installDir=${env.installDir}`);
+  const from = process.env.CVL_WORKSPACE_INSTALL_DIR ? 'CVL_WORKSPACE_INSTALL_DIR' : 'default';
+  console.log(`[workspace] installDir=${env.installDir} (${from})`);
   const space: MountedSpace = { drive: () => null, close: async () => undefined };
 
   // The account
@@ -163,6 +165,7 @@ function compose(): void {
     followRestoredSession(account.state(), accountFollowers);
 
     openMainWindow(windowManager, quitGuard);
+    outliveFaults();
 
     const source = card.real ? 'real card, card states cannot be injected' : 'development source';
     console.log(`[client] ${source}`);

@@ -13,12 +13,16 @@ export function openMainWindow(windows: WindowManager, guard: QuitGuard): void {
 
 /** Second starts of the program, and quitting for whatever reason. */
 export function watchApplication(app: DesktopApp, windows: WindowManager, guard: QuitGuard): void {
+  const quitUnasked = () => {
+    guard.confirm();
+    app.quit();
+  };
   app.onSecondInstance((commandLine) => {
-    if (commandLine.includes(GRACEFUL_QUIT)) {
-      guard.confirm();
-      app.quit();
-    } else if (!windows.focusAny()) windows.open('workspace');
+    if (commandLine.includes(GRACEFUL_QUIT)) quitUnasked();
+    else if (!windows.focusAny()) windows.open('workspace');
   });
+  // From the terminal or the end of the user's session. A second signal ends the process at once.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, quitUnasked);
   app.onBeforeQuit((event) => guard.onBeforeQuit(event));
   app.onAllWindowsClosed(() => app.quit());
 }
