@@ -86,6 +86,21 @@ it('returns the focus to the button whose menu opened the dialog, though the men
   expect(await hasFocus(button)).toBe(true);
 });
 
+it('gives the focus back to the row whose menu was chosen from', async () => {
+  const page = await kit.page('choices');
+  const button = page.getByTestId('row-menu-button');
+  const menu = page.getByRole('menu', { name: '更多操作' });
+  await button.focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => hasFocus(menu.getByRole('menuitem', { name: '查看详情' }))).toBe(true);
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('ArrowUp');
+  expect(await hasFocus(menu.getByRole('menuitem', { name: '重命名' }))).toBe(true);
+  await page.keyboard.press('Enter');
+  await menu.waitFor({ state: 'detached' });
+  expect(await hasFocus(button)).toBe(true);
+});
+
 it('walks through a picker with Tab, leaves it at its ends as if it stood in the page, and closes it by a press outside', async () => {
   const page = await kit.page('choices');
   const button = page.getByTestId('picker-button');

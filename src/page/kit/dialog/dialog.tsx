@@ -12,6 +12,7 @@ import { classNames } from '../../lib/class-names';
 import { isComposing } from '../../lib/composition';
 import { closeLayer, openLayer, returnFocus } from '../layers/focus-return';
 import { focusableIn } from '../layers/focusable';
+import { useOpening } from '../layers/use-opening';
 import { usePresence } from '../layers/use-presence';
 import './dialog.css';
 
@@ -71,9 +72,8 @@ export function Dialog({
     if (event.key === 'Tab') keepFocusInside(paper, event);
   });
 
-  useLayoutEffect(() => {
-    const paper = paperRef.current;
-    if (!open || paper === null) return;
+  useOpening(open, () => {
+    const paper = paperRef.current as HTMLElement;
     openLayer(paper, originRef.current);
     openDialogs.push(paper);
     const first = initialFocusRef?.current ?? focusableIn(paper)[0] ?? paper;
@@ -83,12 +83,12 @@ export function Dialog({
     document.addEventListener('keydown', listener);
     return () => {
       document.removeEventListener('keydown', listener);
-      const foremost = openDialogs.at(-1) === paper;
       openDialogs.splice(openDialogs.indexOf(paper), 1);
       closeLayer(paper);
-      if (foremost) returnFocus(paper);
+      // A dialog that took this one's place, or stands over it, has the focus already.
+      if (!openDialogs.at(-1)?.contains(document.activeElement)) returnFocus(paper);
     };
-  }, [open, initialFocusRef]);
+  });
 
   // What had the focus can vanish with the dialog's next step; then it starts again at the top of the new one.
   useLayoutEffect(() => {
@@ -101,7 +101,13 @@ export function Dialog({
   if (presence === 'gone') return null;
   return createPortal(
     <div className="cvl-dialog" data-state={presence} role="presentation" data-testid={testId}>
-      <div className="cvl-dialog__backdrop" aria-hidden="true" data-testid="dialog-backdrop" />
+      {/* A press beside the dialog does nothing; above all it doesn't take the focus out of a half-filled field. */}
+      <div
+        className="cvl-dialog__backdrop"
+        aria-hidden="true"
+        data-testid="dialog-backdrop"
+        onMouseDown={(event) => event.preventDefault()}
+      />
       <div className="cvl-dialog__container" role="presentation">
         <div
           ref={paperRef}

@@ -1,9 +1,10 @@
-import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useRef } from 'react';
 import { classNames } from '../../lib/class-names';
 import { isComposing } from '../../lib/composition';
 import { IconButton } from '../button/icon-button';
 import { CloseIcon } from '../icons';
 import { closeLayer, isInLayer, openLayer, returnFocus } from '../layers/focus-return';
+import { useOpening } from '../layers/use-opening';
 import { usePresence } from '../layers/use-presence';
 import './drawer.css';
 
@@ -37,16 +38,15 @@ export function Drawer({
   const panelRef = useRef<HTMLElement>(null);
   const titleId = useId();
 
-  useLayoutEffect(() => {
-    const panel = panelRef.current;
-    if (!open || panel === null) return;
+  useOpening(open, () => {
+    const panel = panelRef.current as HTMLElement;
     openLayer(panel, document.activeElement);
     if (takesFocus) panel.focus({ preventScroll: true });
     return () => {
       closeLayer(panel);
       if (panel.contains(document.activeElement)) returnFocus(panel);
     };
-  }, [open, takesFocus]);
+  });
 
   /** Whoever comes back into an open drawer from another place of the page is sent back there. */
   function rememberOrigin(event: FocusEvent<HTMLElement>) {

@@ -11,9 +11,10 @@ import {
 import { createPortal } from 'react-dom';
 import { classNames } from '../../lib/class-names';
 import { isComposing } from '../../lib/composition';
-import { closeLayer, openLayer } from '../layers/focus-return';
+import { closeLayer, openLayer, returnFocus } from '../layers/focus-return';
 import { focusableIn } from '../layers/focusable';
 import { listKeyTarget } from '../layers/list-keys';
+import { useOpening } from '../layers/use-opening';
 import { usePresence } from '../layers/use-presence';
 import { type PopoverPlace, placeBelow, placeLeft } from './place';
 import './popover.css';
@@ -101,16 +102,15 @@ export function Popover({
     first?.focus({ preventScroll: true });
   }, [shown, role]);
 
-  useLayoutEffect(() => {
-    const panel = panelRef.current;
-    if (!open || panel === null) return;
+  useOpening(open, () => {
+    const panel = panelRef.current as HTMLElement;
     openLayer(panel, anchorEl && focusTargetOf(anchorEl));
     return () => {
       closeLayer(panel);
-      // Chosen from with the keyboard: the panel takes the focus with it unless it goes back first.
-      if (anchorEl && panel.contains(document.activeElement)) focusAnchor(anchorEl);
+      // After a choice by keyboard: the panel would take the focus with it.
+      if (panel.contains(document.activeElement)) returnFocus(panel);
     };
-  }, [open, anchorEl]);
+  });
 
   function keyDown(event: KeyboardEvent<HTMLDivElement>) {
     const panel = panelRef.current;

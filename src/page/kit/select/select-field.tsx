@@ -6,8 +6,8 @@ import { Popover } from '../popover/popover';
 import { PopoverMenuItem } from '../popover/popover-menu-item';
 import './select-field.css';
 
-export interface SelectOption {
-  value: string;
+export interface SelectOption<Value extends string = string> {
+  value: Value;
   label: string;
   /** Steps of indentation, for the folders of a tree. */
   depth?: number;
@@ -15,11 +15,11 @@ export interface SelectOption {
   disabled?: boolean;
 }
 
-export interface SelectFieldProps {
+export interface SelectFieldProps<Value extends string = string> {
   label: string;
-  value: string;
-  options: readonly SelectOption[];
-  onChange: (value: string) => void;
+  value: Value;
+  options: readonly SelectOption<Value>[];
+  onChange: (value: Value) => void;
   disabled?: boolean;
   error?: boolean;
   helperText?: ReactNode;
@@ -29,7 +29,7 @@ export interface SelectFieldProps {
   containerTestId?: string;
 }
 
-export function SelectField({
+export function SelectField<Value extends string>({
   label,
   value,
   options,
@@ -41,7 +41,7 @@ export function SelectField({
   size = 'md',
   labelHidden = false,
   containerTestId,
-}: SelectFieldProps) {
+}: SelectFieldProps<Value>) {
   const [open, setOpen] = useState(false);
   const [root, setRoot] = useState<HTMLDivElement | null>(null);
   const input = useRef<HTMLInputElement>(null);
@@ -59,7 +59,7 @@ export function SelectField({
     if (!disabled) setOpen(true);
   }
 
-  function choose(option: SelectOption) {
+  function choose(option: SelectOption<Value>) {
     setOpen(false);
     onChange(option.value);
     input.current?.focus({ preventScroll: true });

@@ -11,8 +11,8 @@ import { classNames } from '../../lib/class-names';
 import { listKeyTarget } from '../layers/list-keys';
 import './tabs.css';
 
-export interface TabItem {
-  value: string;
+export interface TabItem<Value extends string = string> {
+  value: Value;
   label: ReactNode;
   /** Shown in a chip, 0 as well. */
   count?: number;
@@ -21,15 +21,21 @@ export interface TabItem {
   filled?: boolean;
 }
 
-export interface TabsProps {
-  items: readonly TabItem[];
-  value: string;
-  onChange: (value: string) => void;
+export interface TabsProps<Value extends string = string> {
+  items: readonly TabItem<Value>[];
+  value: Value;
+  onChange: (value: Value) => void;
   className?: string;
   'aria-label'?: string;
 }
 
-export function Tabs({ items, value, onChange, className, 'aria-label': label }: TabsProps) {
+export function Tabs<Value extends string>({
+  items,
+  value,
+  onChange,
+  className,
+  'aria-label': label,
+}: TabsProps<Value>) {
   const strip = useRef<HTMLDivElement>(null);
   const tabs = useRef(new Map<string, HTMLButtonElement>());
   const [line, setLine] = useState<{ left: number; width: number } | null>(null);
