@@ -76,3 +76,11 @@ it('tells the page when its window is maximised or restored', async () => {
   await client.invoke('window.toggleMaximize');
   await expect.poll(() => states().slice(before)).toEqual([{ maximized: false }, { maximized: true }]);
 });
+
+it('hears when the computer goes to sleep and wakes', async () => {
+  client.power.suspend();
+  client.power.resume();
+  await expect
+    .poll(() => client.log.filter((text) => text.startsWith('[power]')))
+    .toEqual(['[power] going to sleep · no space open', '[power] awake again']);
+});
