@@ -62,4 +62,25 @@ describe('large fields', () => {
     ['unread', ({ topic }) => topic],
     ['read', ({ payload, rows }) => expect({ payload, rows }).toEqual({ payload: large, rows: large.list })],
   ])('are handed on %s', (_case, look) => expect(handOn(look)).toStrictEqual(message));
+
+  it('send a list by its frozen items as they are, and by the others as they are now', () => {
+    const frozen = (n: number) => Object.freeze({ n, name: `文件😀 ${n}`, none: undefined });
+    const halfFrozen = Object.freeze({ steps: [{ done: 0 }] });
+    const list: unknown[] = [...Array.from({ length: 500 }, (_, n) => frozen(n)), halfFrozen];
+    const codec = valueCodec();
+    const travelled = () => {
+      let received: unknown;
+      const read = valueCodec().reader((_head, value) => {
+        received = value;
+      });
+      for (const part of codec.write({ kind: 'window' }, { payload: { list, more: 'é', none: undefined } })) {
+        read(part as string);
+      }
+      return received;
+    };
+    expect(travelled()).toEqual({ payload: { list, more: 'é' } });
+    halfFrozen.steps[0]!.done = 5;
+    list[7] = frozen(7000);
+    expect(travelled()).toEqual({ payload: { list, more: 'é' } });
+  });
 });

@@ -8,17 +8,22 @@
 export function valueCodec(handsOn = false) {
   /** Marks a value that JSON has no form for: {"$": [kind, content]}. */
   const MARK = '$';
+  /** Characters from which a field, and items from which a list, are worth special care. */
   const LARGE = 10_000;
+  const LONG = 100;
 
   interface Packed {
     json: unknown;
     bytes: Uint8Array[];
-    /** JSON texts of large fields. */
+    /** JSON texts of large fields, each after a blank that tells it from the message it belongs to. */
     texts?: string[];
   }
 
   /** Fields that nobody here has looked into yet, with their texts. */
   const unread = new WeakMap<object, string>();
+
+  /** Texts of list items that can't change any more. */
+  const frozenItems = new WeakMap<object, string>();
 
   /** Whether JSON says everything about a value: then it needs no marks and no copy. */
   function isPlain(item: unknown): boolean {
@@ -26,6 +31,7 @@ export function valueCodec(handsOn = false) {
     if (typeof item !== 'object' || item === null) {
       return typeof item === 'string' || typeof item === 'boolean' || item === null;
     }
+    if (frozenItems.has(item)) return true;
     if (unread.has(item)) return false;
     if (Array.isArray(item)) {
       for (let at = 0; at < item.length; at++) if (!isPlain(item[at])) return false;
@@ -179,8 +185,7 @@ export function valueCodec(handsOn = false) {
   function write(head: MessageHead, value: unknown): (string | Uint8Array)[] {
     const { json, bytes, texts = [] } = pack(value);
     const whole = bytes.length === 0 ? withoutLargeFields(json, texts) : json;
-    // A blank before it tells a field's text from the message that it belongs to.
-    return [...bytes, ...texts.map((text) => ` ${text}`), JSON.stringify({ ...head, json: whole })];
+    return [...bytes, ...texts, JSON.stringify({ ...head, json: whole })];
   }
 
   function withoutLargeFields(json: unknown, texts: string[]): unknown {
@@ -189,17 +194,52 @@ export function valueCodec(handsOn = false) {
     for (const name of Object.keys(record)) {
       const field = record[name];
       if (typeof field !== 'object' || field === null || MARK in field) continue;
-      const text = JSON.stringify(field);
-      if (text.length > LARGE) record[name] = { [MARK]: ['text', texts.push(inAscii(text)) - 1] };
+      // Put together once: copying texts of this size is what takes time.
+      const pieces = [' '];
+      writeField(field, pieces);
+      const text = pieces.join('');
+      if (text.length > LARGE) record[name] = { [MARK]: ['text', texts.push(text) - 1] };
     }
     return record;
   }
 
-  /** The same JSON in plain characters: the browser takes in such a text several times as fast. */
-  function inAscii(json: string): string {
-    return json.replace(
+  /** As JSON; of a long list's frozen items only those that were not sent before are written anew. */
+  function writeField(field: unknown, pieces: string[]): void {
+    if (typeof field !== 'object' || field === null) {
+      pieces.push(JSON.stringify(field));
+    } else if (!Array.isArray(field)) {
+      const fields = Object.entries(field).filter(([, value]) => value !== undefined);
+      for (const [at, [name, value]] of fields.entries()) {
+        pieces.push(at === 0 ? '{' : ',', JSON.stringify(name), ':');
+        writeField(value, pieces);
+      }
+      pieces.push(fields.length === 0 ? '{}' : '}');
+    } else if (field.length < LONG || !Object.isFrozen(field[0])) {
+      pieces.push(JSON.stringify(field));
+    } else {
+      for (const [at, item] of field.entries()) pieces.push(at === 0 ? '[' : ',', jsonOfItem(item));
+      pieces.push(']');
+    }
+  }
+
+  function jsonOfItem(item: unknown): string {
+    const known = frozenItems.get(item as object);
+    if (known !== undefined) return known;
+    // In plain characters: the browser takes in such a text several times as fast.
+    const json = JSON.stringify(item).replace(
       /[\u0080-\uffff]/g,
       (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`,
+    );
+    if (isFrozen(item)) frozenItems.set(item as object, json);
+    return json;
+  }
+
+  /** Frozen through and through: it will always be what it is now. */
+  function isFrozen(item: unknown): boolean {
+    if (typeof item !== 'object' || item === null) return false;
+    return (
+      Object.isFrozen(item) &&
+      Object.values(item).every((part) => typeof part !== 'object' || part === null || isFrozen(part))
     );
   }
 
