@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -37,7 +37,7 @@ interface BrowserCall {
 
 /** Where the programs that stand in for the system's own ones call the test. */
 export class TestLine {
-  readonly path = join(mkdtempSync(join(tmpdir(), 'corvel-line-')), 'line');
+  readonly path = join(mkdtempSync(join(tmpdir(), `corvel-client-${process.pid}-line-`)), 'line');
   /** Addresses and native paths that the client had opened. */
   readonly opened: string[] = [];
   readonly dialogs: Dialogs;
@@ -67,11 +67,6 @@ export class TestLine {
     return new Promise((done) => {
       this.onBrowser = done;
     });
-  }
-
-  close(): void {
-    this.server.close();
-    rmSync(join(this.path, '..'), { recursive: true, force: true });
   }
 
   private take(socket: Socket): void {

@@ -8,4 +8,3 @@ line.heard.once('line', (answer) => {
   console.log(answer);
   line.end();
 });
-line.heard.once('close', () => process.exit());

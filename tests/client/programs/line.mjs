@@ -5,9 +5,17 @@ import { createInterface } from 'node:readline';
 /** Says who calls; gives a way to speak and the messages that come back. */
 export function callTest(program, more = {}) {
   const socket = connect(process.env.TEST_LINE);
-  // The test is over: nobody is left to talk to.
-  socket.on('error', () => process.exit(1));
+  let ended = false;
+  socket.on('error', () => undefined);
+  socket.on('close', () => {
+    // The test broke off without stopping its client: all of the client's processes are in this group.
+    if (!ended) process.kill(0, 'SIGKILL');
+  });
   const say = (message) => socket.write(`${JSON.stringify(message)}\n`);
   say({ program, ...more });
-  return { say, end: () => socket.end(), heard: createInterface({ input: socket }) };
+  const end = () => {
+    ended = true;
+    socket.end();
+  };
+  return { say, end, heard: createInterface({ input: socket }) };
 }

@@ -4,4 +4,3 @@ import { callTest } from './line.mjs';
 
 const line = callTest('power');
 line.heard.on('line', (event) => console.log(JSON.parse(event)));
-line.heard.on('close', () => process.exit());
