@@ -50,9 +50,10 @@ export function withLastingSlots(port: GmCardPort): LastingSlots {
         cardSlot(slot);
         return result;
       } catch (error) {
-        // A key that is missing went with all others.
-        if (error instanceof CardAdapterError && error.code === 'KEY_NOT_EXIST') slots.clear();
-        throw error;
+        if (!(error instanceof CardAdapterError) || error.code !== 'KEY_NOT_EXIST') throw error;
+        // It went with all others.
+        slots.clear();
+        throw new GmKeyError('card', { cause: error });
       }
     },
   };

@@ -1,0 +1,53 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createCardAdapter } from '@corvel/card-adapter';
+import { makeAdapterGmPort } from '@corvel/card-host';
+import { startChild } from '@corvel/desktop/chromium/child';
+import { NativeHostBindingProxy } from '@corvel/native-card';
+import { createNativeHostSpawner } from '@corvel/shell-host/native-host-spawner';
+import { toWindows } from '@corvel/windows-files';
+import { encryptFileResumable } from '../../src/main/gm/encrypt-file';
+
+const CARD_HOST = join(import.meta.dirname, '..', '..', 'dist', 'main', 'native-host.js');
+
+/**
+ * Encrypts "plain" in the folder, on the card in the folder, and goes on from the last checkpoint of that object.
+ * Once `stopAfter` bytes are done it stands still and says so.
+ */
+export async function seal(folder: string, object: string, stopAfter: number): Promise<unknown> {
+  const link = new NativeHostBindingProxy(
+    createNativeHostSpawner({
+      entryPath: toWindows(CARD_HOST),
+      startChild: (options) =>
+        startChild({ ...options, env: { ...options.env, CVL_CARD_FOLDER: join(folder, 'card') } }),
+    }),
+  );
+  const adapter = createCardAdapter({ bindingFactory: () => link, presencePollMs: 0 });
+  const card = makeAdapterGmPort(
+    () => adapter,
+    (operation) => operation(),
+  );
+
+  const keyFile = join(folder, 'key');
+  if (!existsSync(keyFile)) {
+    writeFileSync(keyFile, (await card.generateSessionKey(await card.encPublicKey())).wrap);
+  }
+  const { slot } = await card.importSessionKey(new Uint8Array(readFileSync(keyFile)));
+  const cipher = { card, slot, keyId: 'a'.repeat(32), tweakBase: 0, context: 'test' };
+
+  const checkpointFile = join(folder, `${object}.checkpoint`);
+  const resume = existsSync(checkpointFile) ? JSON.parse(readFileSync(checkpointFile, 'utf8')) : undefined;
+  const pathOf = (name: string) => toWindows(join(folder, name));
+  const result = await encryptFileResumable(cipher, pathOf('plain'), pathOf(object), {
+    resume,
+    plainDigest: true,
+    onCheckpoint: async (checkpoint) => writeFileSync(checkpointFile, JSON.stringify(checkpoint)),
+    onProgress: async (done) => {
+      if (done < stopAfter) return;
+      process.send?.('standing still');
+      await new Promise(() => undefined);
+    },
+  });
+  await adapter.destroy();
+  return result;
+}
