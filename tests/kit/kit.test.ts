@@ -72,6 +72,20 @@ it('keeps Tab inside a dialog in both directions', async () => {
   }
 });
 
+it('lets the keyboard scroll a text that is too long for its dialog', async () => {
+  const page = await kit.page('dialogs');
+  await page.getByTestId('open-text').click();
+  const dialog = page.getByRole('dialog');
+  const text = dialog.locator('.cvl-dialog__content');
+  expect(await hasFocus(dialog.getByRole('button'))).toBe(true);
+  await page.keyboard.press('Tab');
+  expect(await hasFocus(text)).toBe(true);
+  await page.keyboard.press('End');
+  await expect.poll(() => text.evaluate((node) => node.scrollTop)).toBeGreaterThan(0);
+  await page.keyboard.press('Tab');
+  expect(await hasFocus(dialog.getByRole('button'))).toBe(true);
+});
+
 it('returns the focus to the button whose menu opened the dialog, though the menu entry is gone', async () => {
   const page = await kit.page('dialogs');
   const button = page.getByTestId('asset-menu-button');

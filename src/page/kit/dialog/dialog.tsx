@@ -11,7 +11,7 @@ import { createPortal } from 'react-dom';
 import { classNames } from '../../lib/class-names';
 import { isComposing } from '../../lib/composition';
 import { closeLayer, openLayer, returnFocus } from '../layers/focus-return';
-import { focusableIn } from '../layers/focusable';
+import { focusableIn, tabStopsIn } from '../layers/focusable';
 import { useOpening } from '../layers/use-opening';
 import { usePresence } from '../layers/use-presence';
 import './dialog.css';
@@ -128,7 +128,7 @@ export function Dialog({
 }
 
 function keepFocusInside(paper: HTMLElement, event: KeyboardEvent) {
-  const stops = focusableIn(paper);
+  const stops = tabStopsIn(paper);
   const first = stops[0];
   const last = stops.at(-1);
   const focused = document.activeElement;

@@ -113,7 +113,7 @@ export function DialogSection() {
       <Dialog open={which === 'text'} labelledBy={titleId} onEscape={close}>
         <DialogTitle id={titleId}>使用说明</DialogTitle>
         <DialogContent>
-          {Array.from({ length: 30 }, (_, line) => (
+          {Array.from({ length: 60 }, (_, line) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the lines never change
             <p key={line}>请保持Corvel连接，等待当前操作完成。完成后可以在文件资源管理器中使用。</p>
           ))}

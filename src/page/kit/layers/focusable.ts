@@ -1,7 +1,7 @@
 const CANDIDATES =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]';
 
-/** What Tab reaches inside the element, in order. */
+/** What can take the focus inside the element and be used there, in order. */
 export function focusableIn(root: HTMLElement): HTMLElement[] {
   return [...root.querySelectorAll<HTMLElement>(CANDIDATES)].filter(
     (element) =>
@@ -10,6 +10,23 @@ export function focusableIn(root: HTMLElement): HTMLElement[] {
       // Test environments without layout don't know the method.
       (element.checkVisibility?.({ visibilityProperty: true }) ?? true) &&
       !isUncheckedRadio(element),
+  );
+}
+
+/**
+ * What Tab stops at inside the element, in order: also a text too long for its box that holds nothing else to focus.
+ * The browser lets the keyboard scroll it there.
+ */
+export function tabStopsIn(root: HTMLElement): HTMLElement[] {
+  const focusable = new Set(focusableIn(root));
+  return [...root.querySelectorAll<HTMLElement>('*')].filter(
+    (element) => focusable.has(element) || (scrolls(element) && focusableIn(element).length === 0),
+  );
+}
+
+function scrolls(element: HTMLElement): boolean {
+  return (
+    element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY)
   );
 }
 
