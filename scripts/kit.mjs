@@ -39,5 +39,5 @@ if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
     server: { host: '127.0.0.1', port: 4300, fs: { allow: [root] } },
   });
   await server.listen();
-  server.printUrls();
+  console.log(`The kit page: ${server.resolvedUrls.local[0]}`);
 }
