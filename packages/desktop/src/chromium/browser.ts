@@ -118,7 +118,8 @@ export class Browser {
     const args = [
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
-      '--incognito',
+      // Keeps all it learns in memory.
+      '--guest',
       '--no-first-run',
       '--no-default-browser-check',
       '--no-service-autorun',
@@ -135,8 +136,6 @@ export class Browser {
       // A page that is covered or minimised still has events to follow and passwords to forget.
       '--disable-renderer-backgrounding',
       `--window-size=${options.width},${options.height}`,
-      // The window is there from the first moment: at its final size, and empty until the page is ready.
-      '--start-maximized',
       `--class=${CLASS_NAME}`,
       ...(visible ? ['--ozone-platform-hint=x11'] : ['--headless=new', '--screen-info={1920x1080}']),
       // Chromium refuses its sandbox to root, and would say so in a bar across the window.

@@ -283,8 +283,10 @@ export class ChromiumWindow implements DesktopWindow {
       this.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge, worldName: BRIDGE_CONTEXT }),
       this.send('Page.addScriptToEvaluateOnNewDocument', { source: page }),
       this.send('Runtime.runIfWaitingForDebugger'),
-      this.send('Browser.getWindowForTarget').then(({ windowId }) => {
+      this.send('Browser.getWindowForTarget').then(async ({ windowId }) => {
         this.windowId = windowId as number;
+        // The browser can't hide its window. It shows it white, and at once in the size that it keeps.
+        if (this.options.hidden) await this.setBounds('maximized');
       }),
       browser.dress(this.options),
     ]);
