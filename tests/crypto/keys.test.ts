@@ -67,7 +67,7 @@ it('opens on a replacement card what another card has sealed, once the service h
   await expect(opened(replaced, key, sealed)).rejects.toMatchObject({ reason: 'card' });
 
   const { userId } = server.world.accounts.byPhone('13800000001')!;
-  server.world.keys.wrapAgain(userId);
+  server.world.keys.wrapAgain(key.keyId, userId);
   const before = server.log().length;
   expect(await opened(replaced, key, sealed)).toBe('hello');
   expect(server.log().slice(before)).toEqual([

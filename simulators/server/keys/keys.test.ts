@@ -58,14 +58,25 @@ it('gives a conversation key to both persons and nobody else, also after a resta
   expect(() => world.keys.wrapOf('b', 'li')).toThrow(refusal('KEY_NOT_FOUND'));
 });
 
-it('wraps keys again for a replacement card, those of earlier recovery keys too', () => {
+it('wraps keys again for a replacement card, whoever made them and with whichever recovery key', () => {
   giveCard('li', 'A1');
-  world.keys.register(keyFor(null, 'a'), 'li');
+  giveCard('wu', 'B2');
+  const conversationId = world.conversations.begin(['li', 'wu']);
+  world.keys.register(keyFor(null, 'own'), 'li');
   world.keys.renewRecoveryKey();
+  world.keys.register(keyFor(conversationId, 'received'), 'wu');
+  world.keys.register(keyFor(null, 'foreign'), 'wu');
+  expect(world.keys.awaitingWrap('li')).toEqual([]);
+
   const replacement = giveCard('li', 'A2');
-  expect(() => world.keys.wrapOf('a', 'li')).toThrow(
-    expect.objectContaining({ code: 'KEY_WRAP_UNAVAILABLE' }),
-  );
-  world.keys.wrapAgain('li');
-  expect(replacement(world.keys.wrapOf('a', 'li').wrap)).toBe(KEY);
+  const awaiting = world.keys.awaitingWrap('li');
+  expect(awaiting).toEqual(['own', 'received']);
+  for (const keyId of awaiting) {
+    expect(() => world.keys.wrapOf(keyId, 'li')).toThrow(
+      expect.objectContaining({ code: 'KEY_WRAP_UNAVAILABLE' }),
+    );
+    world.keys.wrapAgain(keyId, 'li');
+    expect(replacement(world.keys.wrapOf(keyId, 'li').wrap)).toBe(KEY);
+  }
+  expect(world.keys.awaitingWrap('li')).toEqual([]);
 });

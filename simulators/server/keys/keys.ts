@@ -23,6 +23,8 @@ export interface KeyToRegister {
 
 interface Key extends KeyToRegister {
   userId: string;
+  /** The other person in the conversation, who may read the key as well. */
+  peerId: string | null;
   /** The key encrypted to each card that may load it, in base64url, by card id. */
   wraps: Readonly<Record<string, string>>;
 }
@@ -35,7 +37,7 @@ export interface CardWrap {
 
 /** The session keys of all cards, readable only with a recovery key or on the cards they were wrapped for. */
 export class Keys {
-  private readonly keys: Collection<Key, 'user'>;
+  private readonly keys: Collection<Key, 'user' | 'peer'>;
   private readonly recoveryKeys: Collection<RecoveryKey>;
 
   constructor(
@@ -43,7 +45,10 @@ export class Keys {
     private readonly cards: Cards,
     private readonly conversations: Conversations,
   ) {
-    this.keys = store.collection('keys', { user: (key: Key) => key.userId });
+    this.keys = store.collection('keys', {
+      user: (key: Key) => key.userId,
+      peer: (key: Key) => key.peerId,
+    });
     this.recoveryKeys = store.collection('recovery-keys');
   }
 
@@ -65,9 +70,10 @@ export class Keys {
     const card = this.activeCard(userId);
     if (!card) throw new Refusal(409, 'CARD_NOT_ACTIVE', 'the account has no card in service');
     const cards = [card];
+    let peerId: string | null = null;
     if (key.conversationId !== null) {
-      const peer = this.conversations.counterpart(key.conversationId, userId);
-      const peerCard = peer && this.activeCard(peer);
+      peerId = this.conversations.counterpart(key.conversationId, userId) ?? null;
+      const peerCard = peerId && this.activeCard(peerId);
       if (!peerCard)
         throw new Refusal(409, 'PEER_CARD_UNAVAILABLE', 'the other person has no card in service');
       cards.push(peerCard);
@@ -79,7 +85,7 @@ export class Keys {
     const opened = this.open(key);
     if (opened?.length !== 32) throw new Refusal(400, 'KEY_INVALID', 'not encrypted to the recovery key');
     const wraps = Object.fromEntries(cards.map((each) => [each.cardId, wrapped(opened, each)]));
-    this.keys.put(key.keyId, { ...key, userId, wraps });
+    this.keys.put(key.keyId, { ...key, userId, peerId, wraps });
     return { keyId: key.keyId, cardKeyEpoch: card.keyEpoch, wrap: wraps[card.cardId]! };
   }
 
@@ -93,17 +99,20 @@ export class Keys {
     return { keyId, cardKeyEpoch: card.keyEpoch, wrap };
   }
 
-  /** Wraps the account's keys for the card that is in service now, after it has replaced another. */
-  wrapAgain(userId: string): void {
+  /** Ids of the keys that the account may read, but not yet with the card that is in service. */
+  awaitingWrap(userId: string): string[] {
     const card = this.activeCard(userId);
-    if (!card) return;
-    for (const key of this.keys.where('user', userId)) {
-      if (key.wraps[card.cardId]) continue;
-      this.keys.put(key.keyId, {
-        ...key,
-        wraps: { ...key.wraps, [card.cardId]: wrapped(this.open(key)!, card) },
-      });
-    }
+    if (!card) return [];
+    const readable = [...this.keys.where('user', userId), ...this.keys.where('peer', userId)];
+    return readable.filter(({ wraps }) => !wraps[card.cardId]).map(({ keyId }) => keyId);
+  }
+
+  /** Wraps one of those for the card in service. */
+  wrapAgain(keyId: string, userId: string): void {
+    const key = this.keys.get(keyId)!;
+    const card = this.activeCard(userId)!;
+    const wraps = { ...key.wraps, [card.cardId]: wrapped(this.open(key)!, card) };
+    this.keys.put(keyId, { ...key, wraps });
   }
 
   private activeCard(userId: string): Readonly<CardOnFile> | undefined {
