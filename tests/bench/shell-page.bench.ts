@@ -21,10 +21,14 @@ const RUNNING = 5;
 export default async function bench(): Promise<void> {
   const few = await publishWhileUsed(10);
   const many = await publishWhileUsed(5000);
-  const frames = [many.longestFrame, few.longestFrame].map((ms) => ms.toFixed(0));
-  console.log(`longest frame with 5,000 jobs: ${frames[0]} ms (at most 50 ms)`);
+  const busy = [many.longestBusy, few.longestBusy].map((ms) => ms.toFixed(0));
+  console.log(`longest time the page was busy, 5,000 jobs: ${busy[0]} ms (at most 50 ms)`);
   console.log(
-    `longest frame, 5,000 jobs against 10: ${ratio(many.longestFrame, few.longestFrame)} (${frames[1]} ms with 10)`,
+    `the same against 10 jobs: ${ratio(many.longestBusy, few.longestBusy)} (${busy[1]} ms with 10)`,
+  );
+  const frames = [many.longestFrame, few.longestFrame].map((ms) => ms.toFixed(0));
+  console.log(
+    `longest frame, 5,000 jobs against 10: ${ratio(many.longestFrame, few.longestFrame)} (${frames.join(' and ')} ms, drawing included)`,
   );
   const mib = [many.memory, few.memory].map((bytes) => (bytes / 2 ** 20).toFixed(0));
   console.log(
@@ -34,9 +38,16 @@ export default async function bench(): Promise<void> {
 
 const ratio = (a: number, b: number) => (a / b).toFixed(2);
 
-async function publishWhileUsed(jobs: number): Promise<{ longestFrame: number; memory: number }> {
-  let report: (longestFrame: number) => void;
-  const reported = new Promise<number>((resolve) => {
+interface Watched {
+  /** Between two frames: also what drawing takes, which depends on the machine's graphics. */
+  longestFrame: number;
+  /** Before the page could answer a key or a click. */
+  longestBusy: number;
+}
+
+async function publishWhileUsed(jobs: number): Promise<Watched & { memory: number }> {
+  let report: (watched: Watched) => void;
+  const reported = new Promise<Watched>((resolve) => {
     report = resolve;
   });
   const bridge = readFileSync(join(root, 'dist/bridge/bridge.js'), 'utf8');
@@ -45,7 +56,7 @@ async function publishWhileUsed(jobs: number): Promise<{ longestFrame: number; m
       bridgeHost.expose('bench', { report: (value) => bridgeHost.invoke('bench', value) });`,
     page: join(root, 'dist/renderer'),
     prepare: ({ channels }) => {
-      channels.handle('bench', async (longestFrame) => report(longestFrame as number));
+      channels.handle('bench', async (watched) => report(watched as Watched));
       serveRequests(channels, {
         ...INITIAL_STATES,
         'account.state': () => ({ authState: 'mock', maskedPhone: null }),
@@ -70,27 +81,28 @@ async function publishWhileUsed(jobs: number): Promise<{ longestFrame: number; m
     publish(version);
     await next;
   }
-  const longestFrame = await reported;
+  const watched = await reported;
   const memory = await memoryOfPage(endpoint);
   await stop();
-  return { longestFrame, memory };
+  return { ...watched, memory };
 }
 
-/** Runs in the page: opens and closes its drawers, and reports the longest time between two frames. */
+/** Runs in the page: opens and closes its drawers, and reports how long it kept its user waiting at worst. */
 function useAndWatch(duration: number): void {
-  const { bench } = globalThis as unknown as { bench: { report(longest: number): void } };
+  const { bench } = globalThis as unknown as { bench: { report(watched: Watched): void } };
   const buttons = ['status-device', 'status-unread', 'status-unread'];
   const begun = performance.now();
-  let last = begun;
-  let longest = 0;
+  const longest = { longestFrame: 0, longestBusy: 0 };
   let clicks = 0;
   const using = setInterval(() => {
     const id = buttons[clicks++ % buttons.length];
     document.querySelector<HTMLElement>(`[data-testid="${id}"]`)?.click();
   }, 300);
+
+  let lastFrame = begun;
   const frame = (now: number) => {
-    longest = Math.max(longest, now - last);
-    last = now;
+    longest.longestFrame = Math.max(longest.longestFrame, now - lastFrame);
+    lastFrame = now;
     if (now - begun < duration) requestAnimationFrame(frame);
     else {
       clearInterval(using);
@@ -98,6 +110,16 @@ function useAndWatch(duration: number): void {
     }
   };
   requestAnimationFrame(frame);
+
+  let lastTurn = begun;
+  const turns = new MessageChannel();
+  turns.port1.onmessage = () => {
+    const now = performance.now();
+    longest.longestBusy = Math.max(longest.longestBusy, now - lastTurn);
+    lastTurn = now;
+    if (now - begun < duration) turns.port2.postMessage(null);
+  };
+  turns.port2.postMessage(null);
 }
 
 /** What the page's process holds for itself, after a clean-up. */
