@@ -74,7 +74,9 @@ function isPinPreview(scenario: string): boolean {
 
 /** Stands above the module while the page isn't connected to the main process. */
 function SpineNote({ state }: { state: ProjectionSpine['state'] }): ReactNode {
-  if (state === 'installing') return <p className="cvl-app-shell__note">{lookup('common.loading')}</p>;
+  if (state === 'installing') {
+    return <p className="cvl-app-shell__note cvl-app-shell__note--loading">{lookup('common.loading')}</p>;
+  }
   if (state !== 'error') return null;
   return (
     <div className="cvl-app-shell__note">
