@@ -27,6 +27,8 @@ import {
 import { type MessageHead, valueCodec } from './values';
 
 const BRIDGE_CONTEXT = 'corvel-bridge';
+/** How often a browser that breaks down is started again. */
+const LIVES = 5;
 const codec = valueCodec();
 
 interface DocumentRequest {
@@ -61,6 +63,7 @@ export class ChromiumWindow implements DesktopWindow {
   /** True while we ourselves load or close the page: its closing question is answered with yes. */
   private leaving = false;
   private wasReady = false;
+  private lives = LIVES;
   /** Operations asked for before the window is there, and after that one at a time. */
   private operations: Promise<unknown>;
   private readonly attached = deferred();
@@ -202,7 +205,7 @@ export class ChromiumWindow implements DesktopWindow {
       .listen()
       .then(() => {
         this.page = page();
-        this.start(`${this.page}${fragment}`);
+        this.start(fragment);
       })
       .catch((error: Error) => {
         console.error(`[desktop] the window did not open: ${error.message}`);
@@ -210,11 +213,11 @@ export class ChromiumWindow implements DesktopWindow {
       });
   }
 
-  private start(url: string): void {
+  private start(fragment: string): void {
     const prepared = deferred();
     this.server.holdPageUntil(prepared.promise);
     const browser = Browser.start({
-      url,
+      url: `${this.page}${fragment}`,
       width: this.options.width,
       height: this.options.height,
       profiles: this.host.profiles,
@@ -248,7 +251,18 @@ export class ChromiumWindow implements DesktopWindow {
         filter: [{ type: 'page' }],
       })
       .catch(() => undefined);
-    void browser.ended.then(() => this.end());
+    void browser.ended.then(() => {
+      if (this.destroyed) return;
+      // Nobody closed the window: its process broke down or was killed.
+      if (!this.wasReady || this.lives-- === 0) {
+        console.error('[desktop] the browser cannot show the window');
+        this.end();
+        return;
+      }
+      console.warn('[desktop] the browser ended unexpectedly and is started again');
+      this.session = '';
+      this.start(fragment);
+    });
   }
 
   /** Everything that must be in place before the page's first document. */
@@ -260,6 +274,10 @@ export class ChromiumWindow implements DesktopWindow {
     );
     on('Page.domContentEventFired', () => this.onContent());
     on('Page.loadEventFired', () => this.signal('loaded').raise());
+    on('Inspector.targetCrashed', () => {
+      console.warn('[desktop] the page broke down and is loaded again');
+      this.send('Page.reload').catch(() => undefined);
+    });
     on('Page.javascriptDialogOpening', ({ type }) => this.onPageDialog(String(type)));
     on('Fetch.requestPaused', (params) => this.onDocumentRequest(params as unknown as DocumentRequest));
     const settings: BridgeSettings = {
@@ -279,6 +297,7 @@ export class ChromiumWindow implements DesktopWindow {
     const page = `(${pageContext})(${crossingEnd}, (${valueCodec})())`;
     await Promise.all([
       this.send('Page.enable'),
+      this.send('Inspector.enable'),
       this.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       this.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge, worldName: BRIDGE_CONTEXT }),
       this.send('Page.addScriptToEvaluateOnNewDocument', { source: page }),
