@@ -96,11 +96,13 @@ it('leaves no file behind that is not whole, and touches none that was there', a
 it('goes on after a kill of the process and its card host as if nothing had happened', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'corvel-seal-'));
   writeFileSync(join(folder, 'plain'), randomBytes(20_971_521));
-  const run = (object: string, stopAfter: number) => {
-    const program = fork(join(import.meta.dirname, 'seal-program.mjs'), [folder, object, `${stopAfter}`], {
+  const run = (stopAfter: number, ...objects: string[]) => {
+    const program = fork(
+      join(import.meta.dirname, 'seal-program.mjs'),
+      [folder, `${stopAfter}`, ...objects],
       // Its card host is in the same group.
-      detached: true,
-    });
+      { detached: true },
+    );
     let answer: unknown;
     program.on('message', (message) => {
       answer = message;
@@ -108,11 +110,10 @@ it('goes on after a kill of the process and its card host as if nothing had happ
     });
     return new Promise((done) => program.on('exit', () => done(answer)));
   };
-  expect(await run('cut', 18 * MIB)).toBe('standing still');
-  const resumed = await run('cut', Number.POSITIVE_INFINITY);
-  const whole = await run('whole', Number.POSITIVE_INFINITY);
+  expect(await run(18 * MIB, 'cut')).toBe('standing still');
+  const [resumed, whole] = (await run(Number.POSITIVE_INFINITY, 'cut', 'whole')) as object[];
   expect(whole).toMatchObject({ plainLength: 20_971_521, resumedFrom: 0 });
-  expect(resumed).toEqual({ ...(whole as object), resumedFrom: 4096 });
+  expect(resumed).toEqual({ ...whole, resumedFrom: 4096 });
   expect(readFileSync(join(folder, 'cut')).equals(readFileSync(join(folder, 'whole')))).toBe(true);
   rmSync(folder, { recursive: true });
 });

@@ -3,6 +3,6 @@ import { join } from 'node:path';
 import { openTypeScript } from '../../scripts/typescript.mjs';
 
 const { load } = await openTypeScript();
-const { seal } = await load(join(import.meta.dirname, 'seal-program.ts'));
-const [folder, object, stopAfter] = process.argv.slice(2);
-process.send(await seal(folder, object, Number(stopAfter)));
+const { sealAll } = await load(join(import.meta.dirname, 'seal-program.ts'));
+const [folder, stopAfter, ...objects] = process.argv.slice(2);
+process.send(await sealAll(folder, objects, Number(stopAfter)));

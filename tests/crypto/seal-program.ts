@@ -11,10 +11,10 @@ import { encryptFileResumable } from '../../src/main/gm/encrypt-file';
 const CARD_HOST = join(import.meta.dirname, '..', '..', 'dist', 'main', 'native-host.js');
 
 /**
- * Encrypts "plain" in the folder, on the card in the folder, and goes on from the last checkpoint of that object.
- * Once `stopAfter` bytes are done it stands still and says so.
+ * Encrypts "plain" in the folder, on the card in the folder, into each of the objects, and goes on from the last
+ * checkpoint of those begun earlier. Once `stopAfter` bytes are done it stands still and says so.
  */
-export async function seal(folder: string, object: string, stopAfter: number): Promise<unknown> {
+export async function sealAll(folder: string, objects: string[], stopAfter: number): Promise<unknown[]> {
   const link = new NativeHostBindingProxy(
     createNativeHostSpawner({
       entryPath: toWindows(CARD_HOST),
@@ -35,19 +35,22 @@ export async function seal(folder: string, object: string, stopAfter: number): P
   const { slot } = await card.importSessionKey(new Uint8Array(readFileSync(keyFile)));
   const cipher = { card, slot, keyId: 'a'.repeat(32), tweakBase: 0, context: 'test' };
 
-  const checkpointFile = join(folder, `${object}.checkpoint`);
-  const resume = existsSync(checkpointFile) ? JSON.parse(readFileSync(checkpointFile, 'utf8')) : undefined;
   const pathOf = (name: string) => toWindows(join(folder, name));
-  const result = await encryptFileResumable(cipher, pathOf('plain'), pathOf(object), {
-    resume,
-    plainDigest: true,
-    onCheckpoint: async (checkpoint) => writeFileSync(checkpointFile, JSON.stringify(checkpoint)),
-    onProgress: async (done) => {
-      if (done < stopAfter) return;
-      process.send?.('standing still');
-      await new Promise(() => undefined);
-    },
-  });
+  const results: unknown[] = [];
+  for (const object of objects) {
+    const checkpointFile = join(folder, `${object}.checkpoint`);
+    const sealed = await encryptFileResumable(cipher, pathOf('plain'), pathOf(object), {
+      resume: existsSync(checkpointFile) ? JSON.parse(readFileSync(checkpointFile, 'utf8')) : undefined,
+      plainDigest: true,
+      onCheckpoint: async (checkpoint) => writeFileSync(checkpointFile, JSON.stringify(checkpoint)),
+      onProgress: async (done) => {
+        if (done < stopAfter) return;
+        process.send?.('standing still');
+        await new Promise(() => undefined);
+      },
+    });
+    results.push(sealed);
+  }
   await adapter.destroy();
-  return result;
+  return results;
 }
