@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { NavRequestResult, VerdictProjection } from '#shared/navigation';
@@ -68,6 +70,18 @@ describe('the frame of the window', () => {
     expect(await page.getByTestId('notification-drawer').getAttribute('data-open')).toBe('true');
     await page.getByTestId('status-unread').click();
     await expect.poll(() => page.getByTestId('status-unread').getAttribute('aria-expanded')).toBe('false');
+  });
+
+  it('has a name for everything, and contrast enough', async () => {
+    await page.getByTestId('status-unread').click();
+    await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8'));
+    const violations = await page.evaluate(async () => {
+      const { axe } = globalThis as unknown as { axe: typeof import('axe-core') };
+      const results = await axe.run();
+      return results.violations.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target}`));
+    });
+    expect(violations).toEqual([]);
+    await page.getByTestId('status-unread').click();
   });
 
   it('works the window', async () => {

@@ -50,7 +50,7 @@ export function StatusBar() {
         data-unread={unseen}
         label={unseen > 0 ? `${lookup('notify.center.title')} ${unseen}` : lookup('notify.center.title')}
       >
-        <Badge color="error" max={99} content={unseen} data-testid="status-unread-badge">
+        <Badge color="error" max={99} content={unseen || undefined} data-testid="status-unread-badge">
           <BellIcon size={16} />
         </Badge>
       </IconButton>
