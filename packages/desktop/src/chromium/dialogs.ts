@@ -1,11 +1,21 @@
-import { toNative, toWindows } from '@corvel/windows-files';
+import { statSync } from 'node:fs';
+import { toNative, toWindows, windowsPath } from '@corvel/windows-files';
 import type { DesktopDialogs, FileFilter, MessageBox } from '..';
+import { askKdialog, askPowerShell, askZenity } from './dialog-programs';
 import { findProgram, runProgram } from './run-program';
 
 /** What a dialog program is asked, on its standard input, as one JSON text. Paths are native. */
-export type DialogQuestion =
-  | ({ kind: 'message'; style: MessageBox['kind'] } & Omit<MessageBox, 'kind'>)
-  | { kind: 'open' | 'save'; title?: string; path?: string; filters?: readonly FileFilter[] };
+export type DialogQuestion = MessageQuestion | FileQuestion;
+
+export type MessageQuestion = { kind: 'message'; style: MessageBox['kind'] } & Omit<MessageBox, 'kind'>;
+
+export interface FileQuestion {
+  kind: 'open' | 'save';
+  title?: string;
+  /** A whole path or a bare name; a start folder ends with a separator. */
+  path?: string;
+  filters?: readonly FileFilter[];
+}
 
 /** What it answers on its standard output; nothing at all means that the dialog was closed. */
 export interface DialogAnswer {
@@ -13,24 +23,22 @@ export interface DialogAnswer {
   path?: string;
 }
 
-type DialogProgram = (question: DialogQuestion) => Promise<DialogAnswer>;
+export type Ask<Question> = (question: Question) => Promise<DialogAnswer>;
 
-export function createDialogs(env: NodeJS.ProcessEnv): DesktopDialogs {
-  const ask = dialogProgram(env);
-  const pick = async (
-    kind: 'open' | 'save',
-    {
-      defaultPath,
-      title,
-      filters,
-    }: { defaultPath?: string; title?: string; filters?: readonly FileFilter[] },
-  ): Promise<string | null> => {
-    const { path } = await ask({ kind, title, filters, path: defaultPath && nativeProposal(defaultPath) });
-    return path ? toWindows(path) : null;
+type PickerOptions = Parameters<DesktopDialogs['openFile']>[0];
+
+/** `askInWindow` takes over where this computer has no program for a question. */
+export function createDialogs(env: NodeJS.ProcessEnv, askInWindow: Ask<DialogQuestion>): DesktopDialogs {
+  const askMessage = messageProgram(env) ?? askInWindow;
+  const askFile = fileProgram(env) ?? askInWindow;
+  const pick = async (kind: FileQuestion['kind'], { defaultPath, title, filters }: PickerOptions) => {
+    const path = defaultPath === undefined ? undefined : nativeProposal(defaultPath);
+    const answer = await askFile({ kind, title, path, filters });
+    return answer.path ? toWindows(answer.path) : null;
   };
   return {
     message: async ({ kind: style, ...box }) => {
-      const { button } = await ask({ kind: 'message', style, ...box });
+      const { button } = await askMessage({ kind: 'message', style, ...box });
       return button !== undefined && box.buttons[button] !== undefined ? button : box.cancelButton;
     },
     openFile: (options) => pick('open', options),
@@ -38,56 +46,44 @@ export function createDialogs(env: NodeJS.ProcessEnv): DesktopDialogs {
   };
 }
 
-/** A bare name stays one: the dialog chooses its own starting folder. */
-function nativeProposal(path: string): string {
-  return /^[A-Za-z]:/.test(path) ? toNative(path) : path;
+/** A proposed name may come from elsewhere and hold characters that no file name can. */
+function nativeProposal(proposal: string): string {
+  const name = windowsPath.basename(proposal).replace(/[<>:"/\\|?*\p{Cc}]/gu, '_');
+  if (!windowsPath.isAbsolute(proposal)) return name;
+  const path = toNative(windowsPath.join(windowsPath.dirname(proposal), name));
+  return isFolder(path) && !/[/\\]$/.test(path) ? `${path}${windowsPathSeparator}` : path;
 }
 
-function dialogProgram(env: NodeJS.ProcessEnv): DialogProgram {
-  const named = env.CVL_DIALOG_PROGRAM;
-  if (named) {
-    return async (question) => {
-      const { output } = await runProgram(named, [], JSON.stringify(question));
-      return output.trim() === '' ? {} : (JSON.parse(output) as DialogAnswer);
-    };
-  }
-  const zenity = findProgram(['zenity'], env);
-  if (zenity) return (question) => askZenity(zenity, question);
+const windowsPathSeparator = process.platform === 'win32' ? '\\' : '/';
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+}
+
+/** The program that a setting names. */
+function namedProgram(env: NodeJS.ProcessEnv): Ask<DialogQuestion> | null {
+  const program = env.CVL_DIALOG_PROGRAM;
+  if (!program) return null;
   return async (question) => {
-    console.warn(`[desktop] no dialog program: ${question.title ?? question.kind}`);
-    return {};
+    const { output } = await runProgram(program, [], { input: JSON.stringify(question) });
+    return output.trim() === '' ? {} : (JSON.parse(output) as DialogAnswer);
   };
 }
 
-async function askZenity(zenity: string, question: DialogQuestion): Promise<DialogAnswer> {
-  if (question.kind !== 'message') {
-    const args = ['--file-selection', ...(question.kind === 'save' ? ['--save'] : [])];
-    if (question.title) args.push(`--title=${question.title}`);
-    if (question.path) args.push(`--filename=${question.path}`);
-    for (const { name, extensions } of question.filters ?? []) {
-      args.push(`--file-filter=${name} | ${extensions.map((extension) => `*.${extension}`).join(' ')}`);
-    }
-    const { output } = await runProgram(zenity, args);
-    const path = output.replace(/\n$/, '');
-    return path === '' ? {} : { path };
-  }
-  const { buttons, cancelButton, defaultButton } = question;
-  const others = buttons.map((_label, index) => index).filter((index) => index !== cancelButton);
-  const main = others.at(-1);
-  const args = [
-    main === undefined ? (question.style === 'warning' ? '--warning' : '--info') : '--question',
-    '--no-markup',
-    `--title=${question.title}`,
-    `--text=${[question.message, question.detail].filter(Boolean).join('\n\n')}`,
-    `--ok-label=${buttons[main ?? cancelButton]}`,
-  ];
-  if (main !== undefined) {
-    args.push(`--cancel-label=${buttons[cancelButton]}`);
-    if (defaultButton === cancelButton) args.push('--default-cancel');
-    for (const index of others.slice(0, -1)) args.push(`--extra-button=${buttons[index]}`);
-  }
-  const { code, output } = await runProgram(zenity, args);
-  if (code === 0) return { button: main ?? cancelButton };
-  const extra = buttons.indexOf(output.trim());
-  return extra === -1 ? {} : { button: extra };
+function messageProgram(env: NodeJS.ProcessEnv): Ask<MessageQuestion> | null {
+  const named = namedProgram(env);
+  if (named) return named;
+  // Others can't give a box buttons of its own and the harmless one as default.
+  const zenity = findProgram('zenity', env);
+  return zenity === null ? null : (question) => askZenity(zenity, question);
+}
+
+function fileProgram(env: NodeJS.ProcessEnv): Ask<FileQuestion> | null {
+  const named = namedProgram(env);
+  if (named) return named;
+  if (process.platform === 'win32') return askPowerShell;
+  const zenity = findProgram('zenity', env);
+  if (zenity !== null) return (question) => askZenity(zenity, question);
+  const kdialog = findProgram('kdialog', env);
+  return kdialog === null ? null : (question) => askKdialog(kdialog, question);
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { toWindows } from '@corvel/windows-files';
 import type { Cancellable, Desktop, DesktopApp, DesktopWindows, PageChannels } from '..';
 import { mayGoOn, Signal } from '../signal';
+import { askInWindow } from './ask-in-window';
 import { startChild } from './child';
 import { createDialogs } from './dialogs';
 import { applicationData, documentsFolder } from './folders';
@@ -74,6 +75,9 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
   });
 
   const power = createPower(env);
+
+  const frontWindow = (): ChromiumWindow | undefined =>
+    [...live.values()].find((window) => window.isFocused()) ?? [...live.values()][0];
 
   async function end(): Promise<void> {
     await Promise.all([...leaving].map((window) => window.whenGone()));
@@ -151,10 +155,14 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
         for (const window of live.values()) window.post(parts);
       },
     },
-    dialogs: createDialogs(env),
+    dialogs: createDialogs(env, async (question) => {
+      const window = frontWindow();
+      if (window) return askInWindow(question, (asked) => window.ask(asked), documentsFolder(env));
+      console.warn(`[desktop] nothing here can ask: ${question.title}`);
+      return {};
+    }),
     shell: createShell(env, async (text) => {
-      const window = [...live.values()].find((candidate) => candidate.isFocused()) ?? [...live.values()][0];
-      await window?.copyText(text);
+      await frontWindow()?.copyText(text);
     }),
     power,
     secrets: createProtectedStorage(nativeUserData),

@@ -10,11 +10,15 @@ export interface ProgramEnd {
 }
 
 /** Runs a program to its end. */
-export function runProgram(command: string, args: readonly string[], input = ''): Promise<ProgramEnd> {
+export function runProgram(
+  command: string,
+  args: readonly string[],
+  { input = '', ...options }: { input?: string; env?: NodeJS.ProcessEnv; cwd?: string } = {},
+): Promise<ProgramEnd> {
   return new Promise((done) => {
     let child: ChildProcess;
     try {
-      child = spawn(command, args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
+      child = spawn(command, args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true, ...options });
     } catch (error) {
       done({ code: null, output: '', errors: String(error) });
       return;
@@ -35,17 +39,15 @@ export function runProgram(command: string, args: readonly string[], input = '')
   });
 }
 
-/** The first of these programs that this computer has. */
-export function findProgram(names: readonly string[], env: NodeJS.ProcessEnv): string | null {
+/** Where this computer has a program; null when it has none of that name. */
+export function findProgram(name: string, env: NodeJS.ProcessEnv): string | null {
   for (const folder of (env.PATH ?? '').split(delimiter)) {
-    for (const name of names) {
-      const path = join(folder, name);
-      try {
-        accessSync(path, constants.X_OK);
-        return path;
-      } catch {
-        // Not here.
-      }
+    const path = join(folder, name);
+    try {
+      accessSync(path, constants.X_OK);
+      return path;
+    } catch {
+      // Not here.
     }
   }
   return null;

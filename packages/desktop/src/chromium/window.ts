@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { toNative } from '@corvel/windows-files';
 import type { WebSocket } from 'ws';
 import type {
@@ -25,6 +26,7 @@ import {
   windowManners,
 } from './page-side';
 import { type MessageHead, valueCodec } from './values';
+import { askInPage, type WindowAnswer, type WindowQuestion } from './window-question';
 
 const BRIDGE_CONTEXT = 'corvel-bridge';
 /** How often a browser that breaks down is started again. */
@@ -52,6 +54,9 @@ export class ChromiumWindow implements DesktopWindow {
   private browser: Browser | null = null;
   private session = '';
   private windowId = 0;
+  private bridgeContextId = 0;
+  /** How many documents had their bridge so far. */
+  private documents = 0;
   private state: State = 'normal';
   private opened = false;
   private destroyed = false;
@@ -140,10 +145,36 @@ export class ChromiumWindow implements DesktopWindow {
     return true;
   }
 
+  /** Shows the question in front of the page, and again when the page was loaded anew meanwhile. */
+  async ask(question: WindowQuestion): Promise<WindowAnswer> {
+    while (!this.destroyed) {
+      const document = this.documents;
+      try {
+        return (await this.evaluate(`(${askInPage})(${JSON.stringify(question)})`)) as WindowAnswer;
+      } catch {
+        // Until the next document is there.
+        while (!this.destroyed && this.documents === document) await pause(100);
+      }
+    }
+    return { button: null, text: '' };
+  }
+
   /** The page's process owns the system's clipboard. */
   async copyText(text: string): Promise<void> {
-    const expression = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
-    await this.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true });
+    await this.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  }
+
+  /** In the bridge's context, as a user's gesture. */
+  private async evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
+      expression,
+      contextId: this.bridgeContextId,
+      userGesture: true,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error('the page refused');
+    return (result as { value?: unknown }).value;
   }
 
   loadFile(path: string, fragment: string): void {
@@ -334,13 +365,14 @@ export class ChromiumWindow implements DesktopWindow {
   /** Hands the bridge of this document, and nobody else, what it needs to reach us. */
   private async connect(frameId: string): Promise<void> {
     this.secret = this.server.admit((socket) => this.talk(socket));
-    const expression = `corvelConnect(${JSON.stringify(this.secret)})`;
     const { executionContextId } = await this.send('Page.createIsolatedWorld', {
       frameId,
       worldName: BRIDGE_CONTEXT,
     });
-    // As a user's gesture: Chromium asks before it closes a page only once somebody has touched it.
-    await this.send('Runtime.evaluate', { expression, contextId: executionContextId, userGesture: true });
+    this.bridgeContextId = executionContextId as number;
+    this.documents++;
+    // The gesture counts: Chromium asks before it closes a page only once somebody has touched it.
+    await this.evaluate(`corvelConnect(${JSON.stringify(this.secret)})`);
     this.leaving = false;
   }
 
