@@ -1,48 +1,84 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { DesktopPower } from '..';
 import { Signal } from '../signal';
 
-/** Lines by which the system's own monitor tells of sleep and waking. */
-const LOGIN_MONITOR = {
-  command: 'gdbus',
+/** A program that tells of sleep and waking in lines of its own, until its input ends. */
+interface PowerProgram {
+  command: string;
+  args: readonly string[];
+  suspend: RegExp;
+  resume: RegExp;
+}
+
+const LINUX: PowerProgram = {
+  command: 'sh',
   args: [
-    'monitor',
-    '--system',
-    '--dest',
-    'org.freedesktop.login1',
-    '--object-path',
-    '/org/freedesktop/login1',
+    '-c',
+    // Watched from inside, so that no monitor outlives a client that was killed.
+    `gdbus monitor --system --dest org.freedesktop.login1 --object-path /org/freedesktop/login1 &
+    trap 'kill $!' EXIT
+    trap exit TERM
+    cat >/dev/null`,
   ],
   suspend: /PrepareForSleep \(true/,
   resume: /PrepareForSleep \(false/,
 };
+
+const WINDOWS: PowerProgram = {
+  command: 'powershell.exe',
+  args: [
+    '-NoProfile',
+    '-Command',
+    `Register-CimIndicationEvent -ClassName Win32_PowerManagementEvent -SourceIdentifier power
+    while (Get-Process -Id ${process.pid} -ErrorAction SilentlyContinue) {
+      $event = Wait-Event -SourceIdentifier power -Timeout 10
+      if ($event) {
+        [Console]::WriteLine('type ' + $event.SourceEventArgs.NewEvent.EventType)
+        Remove-Event -EventIdentifier $event.EventIdentifier
+      }
+    }`,
+  ],
+  suspend: /^type 4$/,
+  resume: /^type 7$/,
+};
+
+function powerProgram(env: NodeJS.ProcessEnv): PowerProgram {
+  const named = env.CVL_POWER_PROGRAM;
+  if (named) return { command: named, args: [], suspend: /^suspend$/, resume: /^resume$/ };
+  return process.platform === 'win32' ? WINDOWS : LINUX;
+}
 
 export interface PowerReport extends DesktopPower {
   start(): void;
   stop(): void;
 }
 
-/** The system's report comes line by line from a small program; `CVL_POWER_PROGRAM` names another one. */
 export function createPower(env: NodeJS.ProcessEnv): PowerReport {
   const suspend = new Signal();
   const resume = new Signal();
-  const source = env.CVL_POWER_PROGRAM
-    ? { command: env.CVL_POWER_PROGRAM, args: [], suspend: /^suspend$/, resume: /^resume$/ }
-    : LOGIN_MONITOR;
-  let stop: () => void = () => undefined;
+  let child: ChildProcess | null = null;
   return {
     onSuspend: (listener) => suspend.on(listener),
     onResume: (listener) => resume.on(listener),
     start: () => {
-      const child = spawn(source.command, source.args, { stdio: ['ignore', 'pipe', 'ignore'] });
-      child.on('error', () => undefined);
-      createInterface({ input: child.stdout }).on('line', (line) => {
-        if (source.suspend.test(line)) suspend.raise();
-        else if (source.resume.test(line)) resume.raise();
+      const program = powerProgram(env);
+      const reporter = spawn(program.command, program.args, {
+        stdio: ['pipe', 'pipe', 'ignore'],
+        windowsHide: true,
       });
-      stop = () => void child.kill();
+      // A computer that doesn't tell of its sleep is used without it.
+      reporter.on('error', () => undefined);
+      reporter.stdin.on('error', () => undefined);
+      createInterface({ input: reporter.stdout }).on('line', (line) => {
+        if (program.suspend.test(line)) suspend.raise();
+        else if (program.resume.test(line)) resume.raise();
+      });
+      child = reporter;
     },
-    stop: () => stop(),
+    stop: () => {
+      child?.stdin?.end();
+      child?.kill();
+    },
   };
 }
