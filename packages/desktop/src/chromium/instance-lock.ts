@@ -25,10 +25,11 @@ export class InstanceLock {
       return true;
     }
     mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const short = shortPath(folder);
     for (;;) {
       const last = lockNumbers(folder).at(-1) ?? 0;
-      if (last > 0 && (await this.tellHolder(socketPath(folder, last), commandLine))) return false;
-      if (!(await this.listen(socketPath(folder, last + 1)))) continue;
+      if (last > 0 && (await this.tellHolder(lockFile(short, last), commandLine))) return false;
+      if (!(await this.listen(lockFile(short, last + 1)))) continue;
       for (const number of lockNumbers(folder))
         if (number <= last) rmSync(lockFile(folder, number), { force: true });
       return true;
@@ -96,8 +97,7 @@ function lockFile(folder: string, number: number): string {
   return join(folder, `lock.${number}`);
 }
 
-/** A socket's path may have about 100 characters only; on Linux the folder's handle makes any folder short. */
-function socketPath(folder: string, number: number): string {
-  if (process.platform !== 'linux') return lockFile(folder, number);
-  return `/proc/self/fd/${openSync(folder, 'r')}/lock.${number}`;
+/** A socket's path may have about 100 characters only; on Linux an open handle makes any folder's short. */
+function shortPath(folder: string): string {
+  return process.platform === 'linux' ? `/proc/self/fd/${openSync(folder, 'r')}` : folder;
 }
