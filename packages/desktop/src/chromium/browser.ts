@@ -62,6 +62,13 @@ export function hasDisplay(env: NodeJS.ProcessEnv): boolean {
   return onWindows || process.platform === 'darwin' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
 }
 
+const PREFERENCES = {
+  // On some desktops Chromium would draw a title bar itself.
+  browser: { custom_chrome_frame: false },
+  // It offers to send the page's texts away.
+  translate: { enabled: false },
+};
+
 export interface BrowserOptions {
   url: string;
   width: number;
@@ -111,15 +118,17 @@ export class Browser {
     mkdirSync(options.profiles, { recursive: true, mode: 0o700 });
     void removeLeftProfiles(options.profiles);
     const profile = mkdtempSync(join(options.profiles, `${process.pid}-`));
-    // Otherwise Chromium draws a title bar itself on some desktops.
-    mkdirSync(join(profile, 'Default'));
-    writeFileSync(join(profile, 'Default', 'Preferences'), '{"browser":{"custom_chrome_frame":false}}');
+    mkdirSync(join(profile, 'Guest Profile'));
+    writeFileSync(join(profile, 'Guest Profile', 'Preferences'), JSON.stringify(PREFERENCES));
     const visible = hasDisplay(process.env);
     const args = [
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
       // Keeps all it learns in memory.
       '--guest',
+      // The browser has nobody to talk to but this client; what its maker's services would ask for fails.
+      `--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE ${new URL(options.url).hostname}`,
+      '--lang=zh-CN',
       '--no-first-run',
       '--no-default-browser-check',
       '--no-service-autorun',
