@@ -6,6 +6,8 @@ export function outliveFaults(): void {
   const report = (fault: unknown) => console.error(`[client] unexpected failure · ${describeFault(fault)}`);
   process.on('unhandledRejection', report);
   process.on('uncaughtException', report);
+  // The terminal that shows the log may be closed before the client.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
 }
 
 export function describeFault(fault: unknown): string {
