@@ -7,6 +7,7 @@ import { createInterface } from 'node:readline';
 /** A message box as the client asked for it, or a file dialog with its proposed path. Paths are native. */
 export interface ShownDialog {
   kind: 'message' | 'open' | 'save';
+  style?: 'warning' | 'info';
   title?: string;
   message?: string;
   detail?: string;
