@@ -1,5 +1,6 @@
 import type { BridgeHost, ExposedApi } from '../bridge-host';
 import type { MessageHead, ValueCodec } from './values';
+import type { GripNews } from './window-grip';
 
 /*
  * The functions of this file run in the page's process, from their source text. Each of them uses nothing from
@@ -223,12 +224,23 @@ export interface BridgeSettings {
 
 /** What the window tells of itself, beside requests and events. */
 export type WindowNews =
+  | GripNews
+  | { what: 'title-double-click' }
   | { what: 'focus' | 'blur' | 'resized' | 'shown' }
   | { what: 'key'; key: string; control: boolean; meta: boolean; shift: boolean };
 
-/** In the bridge's context: prepares `bridgeHost`. Gives false where the document isn't the client's page. */
-export function bridgeContext(makeEnd: CrossingEnd, codec: ValueCodec, settings: BridgeSettings): boolean {
-  if (window.top !== window || location.href.replace(/#.*/s, '') !== settings.page) return false;
+type Tell = (news: WindowNews) => void;
+
+/**
+ * In the bridge's context: prepares `bridgeHost`, and gives the way to tell news of the window. Null where the
+ * document isn't the client's page.
+ */
+export function bridgeContext(
+  makeEnd: CrossingEnd,
+  codec: ValueCodec,
+  settings: BridgeSettings,
+): Tell | null {
+  if (window.top !== window || location.href.replace(/#.*/s, '') !== settings.page) return null;
 
   const exposed: [string, ApiShape][] = [];
   const port = document.createComment('');
@@ -318,7 +330,7 @@ export function bridgeContext(makeEnd: CrossingEnd, codec: ValueCodec, settings:
   };
   Object.assign(globalThis, { bridgeHost: host, corvelConnect: connect });
 
-  const tell = (news: WindowNews): void => post({ kind: 'window' }, news);
+  const tell: Tell = (news) => post({ kind: 'window' }, news);
   addEventListener('focus', () => tell({ what: 'focus' }));
   addEventListener('blur', () => tell({ what: 'blur' }));
   addEventListener('resize', () => tell({ what: 'resized' }));
@@ -331,7 +343,7 @@ export function bridgeContext(makeEnd: CrossingEnd, codec: ValueCodec, settings:
       true,
     );
   }
-  return true;
+  return tell;
 }
 
 /** In the bridge's context too: the window behaves as a program's, not as a browser's. */
@@ -377,5 +389,95 @@ export function windowManners(page: string): void {
   // The question itself is never shown: it hands the decision to the main process.
   addEventListener('beforeunload', (event) => {
     if (!reloading) event.preventDefault();
+  });
+}
+
+/** In the bridge's context too: a window without a frame is moved by its title bar and sized at its edges. */
+export function windowGrips(tell: Tell): void {
+  const EDGE = 5;
+  const CURSORS: Record<string, string> = {
+    n: 'ns',
+    s: 'ns',
+    e: 'ew',
+    w: 'ew',
+    ne: 'nesw',
+    sw: 'nesw',
+    nw: 'nwse',
+    se: 'nwse',
+  };
+  const cursor = new CSSStyleSheet();
+  let shown = '';
+  /** The pointer's position when the button went down; moved: whether that has become a drag. */
+  let held: { x: number; y: number; edges: string; moved: boolean } | null = null;
+
+  const fillsScreen = () => outerWidth >= screen.availWidth && outerHeight >= screen.availHeight;
+  const edgesAt = ({ clientX, clientY }: MouseEvent): string => {
+    if (fillsScreen()) return '';
+    const vertical = clientY < EDGE ? 'n' : clientY >= innerHeight - EDGE ? 's' : '';
+    return vertical + (clientX < EDGE ? 'w' : clientX >= innerWidth - EDGE ? 'e' : '');
+  };
+  const onTitleBar = ({ target }: Event) =>
+    target instanceof Element && getComputedStyle(target).getPropertyValue('app-region') === 'drag';
+  const showCursor = (edges: string) => {
+    if (edges === shown) return;
+    shown = edges;
+    cursor.replaceSync(edges === '' ? '' : `* { cursor: ${CURSORS[edges]}-resize !important }`);
+    if (!document.adoptedStyleSheets.includes(cursor)) document.adoptedStyleSheets.push(cursor);
+  };
+
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      held = null;
+      if (event.button !== 0 || event.pointerType !== 'mouse') return;
+      const edges = edgesAt(event);
+      if (edges === '' && !onTitleBar(event)) return;
+      held = { x: event.screenX, y: event.screenY, edges, moved: false };
+      if (edges !== '') event.stopImmediatePropagation();
+    },
+    true,
+  );
+  addEventListener(
+    'pointermove',
+    (event) => {
+      if (event.buttons !== 1) held = null;
+      if (held === null) {
+        showCursor(event.buttons === 0 ? edgesAt(event) : '');
+        return;
+      }
+      const { screenX: x, screenY: y } = event;
+      if (!held.moved) {
+        // A click may tremble.
+        if (Math.abs(x - held.x) + Math.abs(y - held.y) < 4) return;
+        held.moved = true;
+        const across = event.clientX / innerWidth;
+        tell({ what: 'grab', edges: held.edges, x: held.x, y: held.y, across, down: event.clientY });
+      }
+      tell({ what: 'drag', x, y });
+    },
+    true,
+  );
+  // The press that sized the window must not select text, nor click what lies under the edge.
+  const keepFromPage = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener(
+    'mousedown',
+    (event) => {
+      if (held !== null && held.edges !== '') keepFromPage(event);
+    },
+    true,
+  );
+  addEventListener(
+    'click',
+    (event) => {
+      if (held !== null && (held.edges !== '' || held.moved)) keepFromPage(event);
+      held = null;
+    },
+    true,
+  );
+  addEventListener('dblclick', (event) => {
+    if (onTitleBar(event)) tell({ what: 'title-double-click' });
   });
 }

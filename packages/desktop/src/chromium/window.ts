@@ -23,9 +23,11 @@ import {
   crossingEnd,
   pageContext,
   type WindowNews,
+  windowGrips,
   windowManners,
 } from './page-side';
 import { type MessageHead, valueCodec } from './values';
+import { type Bounds, WindowGrip } from './window-grip';
 import { askInPage, type WindowAnswer, type WindowQuestion } from './window-question';
 
 const BRIDGE_CONTEXT = 'corvel-bridge';
@@ -54,6 +56,7 @@ export class ChromiumWindow implements DesktopWindow {
   private browser: Browser | null = null;
   private session = '';
   private windowId = 0;
+  private maximizedEarly = false;
   private bridgeContextId = 0;
   /** How many documents had their bridge so far. */
   private documents = 0;
@@ -71,6 +74,7 @@ export class ChromiumWindow implements DesktopWindow {
   private lives = LIVES;
   /** Operations asked for before the window is there, and after that one at a time. */
   private operations: Promise<unknown>;
+  private readonly grip: WindowGrip;
   private readonly attached = deferred();
   private readonly signals = new Map<WindowEvent, Signal>();
   private readonly closing = new Signal<Cancellable>();
@@ -82,6 +86,13 @@ export class ChromiumWindow implements DesktopWindow {
     private readonly host: WindowHost,
   ) {
     this.operations = this.attached.promise;
+    const { minWidth, minHeight } = options;
+    this.grip = new WindowGrip({
+      minWidth,
+      minHeight,
+      normalBounds: () => this.normalBounds(),
+      move: (bounds) => this.moveTo(bounds),
+    });
   }
 
   on(event: WindowEvent, listener: () => void): Unsubscribe {
@@ -321,7 +332,9 @@ export class ChromiumWindow implements DesktopWindow {
     const bridgeScript = readFileSync(toNative(this.options.bridgeScript), 'utf8');
     const bridge = `(() => {
       const makeEnd = ${crossingEnd};
-      if (!(${bridgeContext})(makeEnd, (${valueCodec})(true), ${JSON.stringify(settings)})) return;
+      const tell = (${bridgeContext})(makeEnd, (${valueCodec})(true), ${JSON.stringify(settings)});
+      if (tell === null) return;
+      ${this.options.frameless ? `(${windowGrips})(tell);` : ''}
       (${windowManners})(${JSON.stringify(this.page)});
       ${bridgeScript}
     })()`;
@@ -336,7 +349,9 @@ export class ChromiumWindow implements DesktopWindow {
       this.send('Browser.getWindowForTarget').then(async ({ windowId }) => {
         this.windowId = windowId as number;
         // The browser can't hide its window. It shows it white, and at once in the size that it keeps.
-        if (this.options.hidden) await this.setBounds('maximized');
+        if (!this.options.hidden) return;
+        await this.setBounds('maximized');
+        this.maximizedEarly = true;
       }),
       browser.dress(this.options),
     ]);
@@ -420,6 +435,14 @@ export class ChromiumWindow implements DesktopWindow {
       case 'key':
         this.keys.raise(news);
         break;
+      case 'grab':
+      case 'drag':
+        this.grip.take(news);
+        break;
+      case 'title-double-click':
+        if (this.isMaximized()) this.unmaximize();
+        else this.maximize();
+        break;
       default:
         void this.readState().catch(() => undefined);
     }
@@ -431,15 +454,29 @@ export class ChromiumWindow implements DesktopWindow {
     void this.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
   }
 
-  private async readState(): Promise<void> {
+  private async readBounds(): Promise<Bounds & { windowState: State }> {
     const { bounds } = await this.send('Browser.getWindowBounds', { windowId: this.windowId });
-    this.noteState((bounds as { windowState: State }).windowState);
+    return bounds as Bounds & { windowState: State };
+  }
+
+  private async readState(): Promise<void> {
+    this.noteState((await this.readBounds()).windowState);
+  }
+
+  private async normalBounds(): Promise<{ bounds: Bounds; wasMaximized: boolean }> {
+    const now = await this.readBounds();
+    const wasMaximized = now.windowState !== 'normal';
+    if (wasMaximized) {
+      await this.setBounds('normal');
+      this.noteState('normal');
+    }
+    const { left, top, width, height } = wasMaximized ? await this.readBounds() : now;
+    return { bounds: { left, top, width, height }, wasMaximized };
   }
 
   private setState(state: State): void {
     this.enqueue(async () => {
-      const { bounds } = await this.send('Browser.getWindowBounds', { windowId: this.windowId });
-      const now = (bounds as { windowState: State }).windowState;
+      const now = (await this.readBounds()).windowState;
       if (now === state) return;
       // From one special state into another leads through the normal one.
       if (now !== 'normal' && state !== 'normal') await this.setBounds('normal');
@@ -448,8 +485,26 @@ export class ChromiumWindow implements DesktopWindow {
     });
   }
 
-  private setBounds(windowState: State): Promise<Params> {
-    return this.send('Browser.setWindowBounds', { windowId: this.windowId, bounds: { windowState } });
+  private async setBounds(windowState: State): Promise<void> {
+    const area = windowState === 'normal' && this.maximizedEarly ? await this.readBounds() : null;
+    await this.send('Browser.setWindowBounds', { windowId: this.windowId, bounds: { windowState } });
+    if (area?.windowState !== 'maximized') return;
+    // Maximised from the start, the window never had its normal size.
+    this.maximizedEarly = false;
+    const width = Math.min(this.options.width, area.width);
+    const height = Math.min(this.options.height, area.height);
+    const left = area.left + Math.round((area.width - width) / 2);
+    const top = area.top + Math.round((area.height - height) / 2);
+    // The window manager's own answer to the change may still be under way, and undo it.
+    for (let attempt = 0; attempt < 10; attempt++) {
+      await this.moveTo({ left, top, width, height });
+      await pause(30);
+      if ((await this.readBounds()).width === width) return;
+    }
+  }
+
+  private moveTo(bounds: Bounds): Promise<Params> {
+    return this.send('Browser.setWindowBounds', { windowId: this.windowId, bounds });
   }
 
   private noteState(state: State): void {
