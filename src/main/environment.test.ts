@@ -15,7 +15,7 @@ it.each([
 
 it.each(['0', '-5', 'abc', '', 'Infinity', undefined])('polls every 200 ms when told %s', (value) => {
   const { presence } = readEnvironment({ CVL_PRESENCE_SENSITIVE_MS: value }, app);
-  expect(presence.sensitiveMs).toBe(200);
+  expect(presence.tiers.sensitiveMs).toBe(200);
 });
 
 it.each([

@@ -42,8 +42,10 @@ export function readEnvironment(
     driverLibrary: pathOf(env.CVL_QORUSER_DLL),
     installDir: pathOf(env.CVL_WORKSPACE_INSTALL_DIR) ?? (app.installed ? app.programDir : app.userDataDir),
     presence: {
-      sensitiveMs: periodOf(env.CVL_PRESENCE_SENSITIVE_MS, SENSITIVE_POLL_MS),
-      nonSensitiveMs: periodOf(env.CVL_PRESENCE_NONSENSITIVE_MS, NON_SENSITIVE_POLL_MS),
+      tiers: {
+        sensitiveMs: periodOf(env.CVL_PRESENCE_SENSITIVE_MS, SENSITIVE_POLL_MS),
+        nonSensitiveMs: periodOf(env.CVL_PRESENCE_NONSENSITIVE_MS, NON_SENSITIVE_POLL_MS),
+      },
       queryTimeoutMs: periodOf(env.CVL_PRESENCE_QUERY_TIMEOUT_MS, PRESENCE_QUERY_TIMEOUT_MS),
       steadyStateSkipQuery: env.CVL_STEADY_SKIP_QUERY === '1',
       fastPresenceHeartbeat: env.CVL_FAST_PRESENCE !== '0',

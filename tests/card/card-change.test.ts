@@ -7,7 +7,7 @@ it('sees a swap by the driver’s own word, long before the next read is due', a
   const program = cardHostProgram();
   const { card, events, stop } = startWatchedCard(program, {
     eventDrivenPresence: true,
-    nonSensitiveMs: 60_000,
+    tiers: { nonSensitiveMs: 60_000 },
   });
   const told = () => events.map(({ type }) => type);
   await soon(() => expect(told()).toEqual(['detecting', 'inserted']));

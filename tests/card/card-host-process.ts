@@ -58,7 +58,7 @@ export async function startAdapter({ timeoutMs = 10_000 } = {}): Promise<CardUnd
   // Its start is no part of the time limit under test.
   await link.call({ fn: 'QCRDGetVersion' }, { timeoutMs: 30_000, generation: 0 });
   const adapter = createCardAdapter({
-    bindingFactory: () => link,
+    bindingFactory: { create: () => link },
     defaultTimeoutMs: timeoutMs,
     presencePollMs: 0,
   });
@@ -86,16 +86,13 @@ export function startWatchedCard(program: CardHostProgram, knobs: Partial<Presen
   const source = new RealCardSource({
     supervisor,
     gate,
-    publish: (event) => events.push(event),
+    publisher: { publish: (_topic, event) => events.push(event) },
     fallback: new DevSignalSource({ publish: () => ({ seq: 0 }) }, () => undefined),
     knobs: {
-      sensitiveMs: 200,
-      nonSensitiveMs: 1000,
-      queryTimeoutMs: 4000,
+      tiers: {},
       steadyStateSkipQuery: false,
       fastPresenceHeartbeat: true,
       eventDrivenPresence: false,
-      debug: false,
       ...knobs,
     },
   });

@@ -22,7 +22,7 @@ export async function sealAll(folder: string, objects: string[], stopAfter: numb
         startChild({ ...options, env: { ...options.env, CVL_CARD_FOLDER: join(folder, 'card') } }),
     }),
   );
-  const adapter = createCardAdapter({ bindingFactory: () => link, presencePollMs: 0 });
+  const adapter = createCardAdapter({ bindingFactory: { create: () => link }, presencePollMs: 0 });
   const card = makeAdapterGmPort(
     () => adapter,
     (operation) => operation(),

@@ -23,13 +23,13 @@ class LinkStandIn implements NativeHostBinding {
     QCRDGetChallengeCode: ok({ clgCode: new Uint8Array(16) }),
   };
 
-  readonly call: NativeHostBinding['call'] = async (cmd) => {
+  call: NativeHostBinding['call'] = async (cmd) => {
     this.calls.push(cmd as QcrdCommand);
     const answer = this.answers[cmd.fn] ?? ok();
     if (answer instanceof Error) throw answer;
     return answer as never;
   };
-  async dispose() {}
+  readonly dispose: NativeHostBinding['dispose'] = () => Promise.reject(new Error('gone already'));
 
   /** Without those that look which card is there. */
   operations() {
@@ -44,7 +44,7 @@ const bytes = (length: number) => new Uint8Array(length);
 
 beforeEach(() => {
   link = new LinkStandIn();
-  card = createCardAdapter({ bindingFactory: () => link, presencePollMs: 0 });
+  card = createCardAdapter({ bindingFactory: { create: () => link }, presencePollMs: 0 });
 });
 
 const failure = async (operation: Promise<unknown>) => {
@@ -108,7 +108,7 @@ describe('a PIN check', () => {
   ])('%s, logs in', async (_case, answer, boundToCurrentPc) => {
     link.answers.QCRDVerifyPinCode = answer;
     expect(await card.session.verifyPin(PIN)).toEqual({ ok: true, boundToCurrentPc });
-    expect(card.session.getActiveSession()).toMatchObject({ sn: 'CARD-A' });
+    expect(await card.session.getActiveSession()).toMatchObject({ sn: 'CARD-A' });
   });
 
   it('tells the tries left after a wrong PIN, and leaves an earlier login as it was', async () => {
@@ -118,7 +118,7 @@ describe('a PIN check', () => {
       code: 'VERIFY_PIN_FAIL',
       details: { leftRetryCount: 3 },
     });
-    expect(card.session.getActiveSession()).not.toBeNull();
+    expect(await card.session.getActiveSession()).not.toBeNull();
   });
 
   it('never reaches one of two cards', async () => {
@@ -260,7 +260,7 @@ it('cuts the list of bound computers by their number', async () => {
 it('stops a sensitive operation that is not allowed before it reaches the card', async () => {
   const asked: string[] = [];
   const guarded = createCardAdapter({
-    bindingFactory: () => link,
+    bindingFactory: { create: () => link },
     presencePollMs: 0,
     beforeSensitiveOperation: async (operation) => {
       asked.push(operation);
@@ -272,8 +272,27 @@ it('stops a sensitive operation that is not allowed before it reaches the card',
   expect(link.calls).toEqual([]);
 });
 
-it('refuses everything once destroyed', async () => {
+it('answers in time though the link lost the reply', async () => {
+  link.call = () => new Promise(() => undefined);
+  card = createCardAdapter({
+    bindingFactory: { create: () => link },
+    presencePollMs: 0,
+    defaultTimeoutMs: 20,
+  });
+  expect(await failure(card.key.importKey(bytes(128)))).toMatchObject({
+    code: 'ADAPTER_TIMEOUT',
+    message: 'QCRDImportKey timed out after 20ms',
+    details: { stateUnknown: true },
+  });
+});
+
+it('refuses everything once destroyed, also what was under way', async () => {
+  const late = failure(card.session.getCardCount());
   await card.destroy();
+  expect(await late).toMatchObject({
+    code: 'ADAPTER_DESTROYED',
+    message: 'late completion of QCRDGetCardCnt fenced by generation',
+  });
   await card.destroy();
   expect(await failure(card.session.getCardCount())).toMatchObject({ code: 'ADAPTER_DESTROYED' });
 });

@@ -2,19 +2,20 @@ import {
   type DriverFunction,
   type DriverValue,
   type NativeHostBinding,
+  type NativeHostBindingFactory,
   NativeHostTimeoutError,
   type QcrdCommand,
   type QcrdResult,
 } from '@corvel/native-card';
 import { type CardStatusProjection, projectCardStatus } from '@corvel/shell-contract/card-status';
 import { CardAdapterError, lostAnswer, mapQcrdFailure, type OperationKind } from './errors';
+import { withTimeLimit } from './time-limit';
 
 export const DEFAULT_TIMEOUT_MS = 30_000;
 export const DEFAULT_PRESENCE_POLL_MS = 1000;
 
 export interface CardAdapterOptions {
-  /** Makes the link to the card host, which starts the card host too. */
-  bindingFactory: () => NativeHostBinding;
+  bindingFactory: NativeHostBindingFactory;
   defaultTimeoutMs?: number;
   /** How often the adapter looks for the card on its own; 0 where somebody else watches it. */
   presencePollMs?: number;
@@ -77,7 +78,7 @@ export class AdapterCore {
   private ended = false;
 
   constructor(private readonly options: CardAdapterOptions) {
-    this.binding = options.bindingFactory();
+    this.binding = options.bindingFactory.create();
     this.defaultTimeoutMs = options.defaultTimeoutMs ?? DEFAULT_TIMEOUT_MS;
     const pollMs = options.presencePollMs ?? DEFAULT_PRESENCE_POLL_MS;
     if (pollMs > 0) {
@@ -97,8 +98,11 @@ export class AdapterCore {
     timeoutMs = this.defaultTimeoutMs,
   ): Promise<QcrdResult<DriverValue<F>>> {
     if (this.ended) throw new CardAdapterError('ADAPTER_DESTROYED', 'card adapter destroyed');
+    let result: QcrdResult<DriverValue<F>>;
     try {
-      return await this.binding.call(cmd, { timeoutMs, generation: this.binding.generationId });
+      const call = this.binding.call(cmd, { timeoutMs, generation: this.binding.generationId });
+      // The link keeps the limit too; but whoever waits here must get an answer even if the link loses it.
+      result = await withTimeLimit(call, timeoutMs, () => new NativeHostTimeoutError(cmd.fn, timeoutMs));
     } catch (error) {
       if (error instanceof NativeHostTimeoutError) {
         const message = `${cmd.fn} timed out after ${timeoutMs}ms`;
@@ -107,6 +111,10 @@ export class AdapterCore {
       const message = (error instanceof Error && error.message) || `native crash in ${cmd.fn}`;
       throw new CardAdapterError('ADAPTER_NATIVE_CRASH', message, lostAnswer(kind));
     }
+    if (this.ended) {
+      throw new CardAdapterError('ADAPTER_DESTROYED', `late completion of ${cmd.fn} fenced by generation`);
+    }
+    return result;
   }
 
   /** Gives the value of a successful call; a failure status fails. */
@@ -133,7 +141,7 @@ export class AdapterCore {
   async refreshPresence(): Promise<PresenceIdentity | null> {
     const { cnt } = await this.rawCall({ fn: 'QCRDGetCardCnt' }, 'read');
     if (cnt !== 1) {
-      this.forgetCard();
+      this.invalidatePresence();
       return null;
     }
     const { sn } = await this.queryCardInfo();
@@ -147,7 +155,7 @@ export class AdapterCore {
     return this.identity;
   }
 
-  private forgetCard(): void {
+  private invalidatePresence(): void {
     if (this.identity === null) return;
     this.presenceEpoch += 1;
     this.identity = null;

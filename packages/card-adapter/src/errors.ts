@@ -79,11 +79,13 @@ export class CardAdapterError extends Error {
   }
 }
 
+export const isSideEffectKind = (kind: OperationKind): boolean => kind !== 'read';
+
 /** Details of a call that ended without an answer. */
 export function lostAnswer(operationKind: OperationKind): CardAdapterErrorDetails {
-  return operationKind === 'read'
-    ? { operationKind }
-    : { stateUnknown: true, requiresReconcile: true, operationKind };
+  return isSideEffectKind(operationKind)
+    ? { stateUnknown: true, requiresReconcile: true, operationKind }
+    : { operationKind };
 }
 
 export function mapQcrdFailure(
@@ -93,7 +95,7 @@ export function mapQcrdFailure(
   leftRetryCount?: number,
 ): CardAdapterError {
   const code = qcrdCodeToAdapterCode(status);
-  const lost = kind !== 'read' && (code === 'COMM_FAIL' || code === 'ADAPTER_UNKNOWN_QCRD_STATUS');
+  const lost = isSideEffectKind(kind) && (code === 'COMM_FAIL' || code === 'ADAPTER_UNKNOWN_QCRD_STATUS');
   const details: CardAdapterErrorDetails = {
     ...(leftRetryCount !== undefined && { leftRetryCount }),
     ...(lost && lostAnswer(kind)),

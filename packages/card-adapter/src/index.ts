@@ -11,4 +11,5 @@ export type {
 } from './core';
 export * from './errors';
 export type { CardSession } from './session';
+export { withTimeLimit } from './time-limit';
 export { CARD_VOLUME_DEVICE_INDEX, type VolumeStateLabel, type VolumeTarget } from './volume';

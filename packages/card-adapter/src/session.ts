@@ -29,7 +29,7 @@ export function createSession(core: AdapterCore) {
     getPresenceIdentity: () => core.refreshPresence(),
 
     /** The login known here, without a call to the card. */
-    getActiveSession: () => core.getActiveSessionSnapshot(),
+    getActiveSession: async () => core.getActiveSessionSnapshot(),
 
     /** A wrong PIN uses up a try and fails; the tries left stand in the failure's details. */
     async verifyPin(pin: string): Promise<{ ok: true; boundToCurrentPc: boolean }> {

@@ -1,12 +1,13 @@
-import { CardAdapterError, type CardInfo, type CardSession } from '@corvel/card-adapter';
+import { CardAdapterError, type CardInfo, type CardSession, withTimeLimit } from '@corvel/card-adapter';
 import type { CardDetectPort } from '@corvel/client-workflows/presence/card-presence-service';
 import { type PresenceDebug, serialHint, statusHint, traced } from './presence-debug';
 
-/** What presence uses of the card adapter; null while there is no card host. */
-export type SessionAccessor = () => Pick<
-  CardSession,
-  'getCardCount' | 'checkCardPresent' | 'queryCardInfo' | 'queryDecryptSessionState' | 'waitCardChange'
-> | null;
+/** What presence uses of the card adapter. It also manages with the first two calls alone. */
+export type PresenceSession = Pick<CardSession, 'getCardCount' | 'queryCardInfo'> &
+  Partial<Pick<CardSession, 'checkCardPresent' | 'queryDecryptSessionState' | 'waitCardChange'>>;
+
+/** Null while there is no card host. */
+export type SessionAccessor = () => PresenceSession | null;
 
 export const PRESENCE_QUERY_TIMEOUT_MS = 4000;
 
@@ -24,14 +25,18 @@ export class PresenceQueryTimeoutError extends Error {
 
 interface DetectPortOptions {
   queryTimeoutMs?: number;
-  /** Told with each card query whether a decrypt session is live; undefined when the driver doesn't say. */
-  onDecryptSession: (active: boolean | undefined) => void;
   debug?: PresenceDebug;
 }
 
-/** Without a card host there is no card. */
-export function sessionAsDetectPort(getSession: SessionAccessor, options: DetectPortOptions): CardDetectPort {
-  const { queryTimeoutMs = PRESENCE_QUERY_TIMEOUT_MS, onDecryptSession, debug } = options;
+/**
+ * Without a card host there is no card. With each card query the listener is told whether a decrypt session is
+ * live; undefined when the driver doesn't say.
+ */
+export function sessionAsDetectPort(
+  getSession: SessionAccessor,
+  onDecryptSession?: (active: boolean | undefined) => void,
+  { queryTimeoutMs = PRESENCE_QUERY_TIMEOUT_MS, debug }: DetectPortOptions = {},
+): Required<CardDetectPort> {
   let lightCheckMissing = false;
 
   const getCardCount = async () => {
@@ -44,9 +49,9 @@ export function sessionAsDetectPort(getSession: SessionAccessor, options: Detect
     async checkCardPresent() {
       const session = getSession();
       if (session === null) return false;
-      if (lightCheckMissing) return (await getCardCount()) > 0;
+      if (lightCheckMissing || !session.checkCardPresent) return (await getCardCount()) > 0;
       try {
-        return await traced(debug, 'light check', () => session.checkCardPresent());
+        return await traced(debug, 'light check', () => session.checkCardPresent!());
       } catch (error) {
         if (!isMissingFunction(error)) throw error;
         lightCheckMissing = true;
@@ -60,9 +65,10 @@ export function sessionAsDetectPort(getSession: SessionAccessor, options: Detect
       if (session === null) throw new Error('native host session unavailable');
       const show = ({ sn, rawCardStatusByte }: CardInfo) =>
         `${serialHint(sn)} ${statusHint(rawCardStatusByte)}`;
-      const query = () => withLimit(session.queryCardInfo(), queryTimeoutMs);
+      const tooLate = () => new PresenceQueryTimeoutError(queryTimeoutMs);
+      const query = () => withTimeLimit(session.queryCardInfo(), queryTimeoutMs, tooLate);
       const info = await traced(debug, 'card query', query, show);
-      onDecryptSession(await session.queryDecryptSessionState().catch(() => undefined));
+      onDecryptSession?.(await session.queryDecryptSessionState?.().catch(() => undefined));
       return info;
     },
   };
@@ -76,30 +82,25 @@ function isMissingFunction(error: unknown): boolean {
   );
 }
 
-/** The query itself goes on; its late answer is dropped. */
-function withLimit<T>(query: Promise<T>, timeoutMs: number): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new PresenceQueryTimeoutError(timeoutMs)), timeoutMs);
-    query.then(resolve, reject).finally(() => clearTimeout(timer));
-  });
-}
-
-/** "no-answer": without a card host, or when the call to it failed. */
-export type WaitChangeOutcome = 'signaled' | 'timeout' | 'no-answer' | 'unsupported';
+/** "timeout" also when the call failed, perhaps at once. */
+export type WaitChangeOutcome = 'signaled' | 'timeout' | 'no-session' | 'unsupported';
 export type WaitChange = (timeoutMs: number) => Promise<WaitChangeOutcome>;
 
 /** Waits for the driver's word that a card came or went. */
 export function sessionAsWaitChange(getSession: SessionAccessor, debug?: PresenceDebug): WaitChange {
+  let unsupported = false;
   return async (timeoutMs) => {
     const session = getSession();
-    if (session === null) return 'no-answer';
+    if (unsupported) return 'unsupported';
+    if (session === null) return 'no-session';
     try {
-      const { changed, supported } = await session.waitCardChange(timeoutMs);
-      if (!supported) return 'unsupported';
-      return changed ? 'signaled' : 'timeout';
+      const answer = await session.waitCardChange?.(timeoutMs);
+      unsupported = !answer?.supported;
+      if (unsupported) return 'unsupported';
+      return answer?.changed ? 'signaled' : 'timeout';
     } catch (error) {
       debug?.(`wait for a card change failed: ${error}`);
-      return 'no-answer';
+      return 'timeout';
     }
   };
 }

@@ -2,10 +2,10 @@ import { CardAdapterError, type CardInfo } from '@corvel/card-adapter';
 import type { RendererCardEvent } from '@corvel/shell-contract/card-presence';
 import { projectCardStatus } from '@corvel/shell-contract/card-status';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { SessionAccessor } from './detect-port';
+import type { PresenceSession } from './detect-port';
 import { CardPresenceHost, type CardPresenceHostOptions } from './presence-host';
 
-type Session = NonNullable<ReturnType<SessionAccessor>>;
+type Session = Required<PresenceSession>;
 
 const infoOf = (statusByte: number): CardInfo => ({
   sn: 'A',
@@ -43,7 +43,7 @@ afterEach(() => {
 function start(options: Partial<CardPresenceHostOptions> = {}): void {
   host = new CardPresenceHost({
     session: () => session,
-    publish: (event) => published.push(event),
+    publish: (_topic, event) => published.push(event),
     guardPoll: async (read) => (busy ? undefined : read()),
     onPollError: (error) => errors.push(error),
     fastPresenceHeartbeat: true,
@@ -80,6 +80,16 @@ it('goes on after a card that does not answer in time', async () => {
   expect([types(), errors]).toEqual([['detecting'], [expect.objectContaining({ code: 'ADAPTER_TIMEOUT' })]]);
   await pass(1000);
   expect(types()).toEqual(['detecting', 'detecting', 'inserted']);
+});
+
+it('manages with a card host that only counts and describes cards', async () => {
+  const { getCardCount, queryCardInfo } = session;
+  start({ session: () => ({ getCardCount, queryCardInfo }), eventDrivenPresence: true });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  await pass(2500);
+  getCardCount.mockResolvedValue(0);
+  await pass(1000);
+  expect(types()).toEqual(['detecting', 'inserted', 'removed']);
 });
 
 it('counts cards where the driver has no quick test, and says so once', async () => {
@@ -150,8 +160,8 @@ describe('waiting for the driver’s word', () => {
     session.waitCardChange.mockRejectedValue(new Error('no card host'));
     start({ eventDrivenPresence: true });
     await pass(3500);
-    expect(session.waitCardChange).toHaveBeenCalledTimes(4);
-    expect(session.checkCardPresent).toHaveBeenCalledTimes(4);
+    expect(session.waitCardChange).toHaveBeenCalledTimes(5);
+    expect(session.checkCardPresent).toHaveBeenCalledTimes(5);
   });
 
   it('gives up for good on a driver without notification', async () => {

@@ -3,7 +3,11 @@ import {
   CardPresenceService,
   type PresenceCard,
 } from '@corvel/client-workflows/presence/card-presence-service';
-import type { RendererCard, RendererCardEvent } from '@corvel/shell-contract/card-presence';
+import {
+  CARD_PRESENCE_TOPIC,
+  type RendererCard,
+  type RendererCardEvent,
+} from '@corvel/shell-contract/card-presence';
 import {
   type SessionAccessor,
   sessionAsDetectPort,
@@ -17,15 +21,19 @@ import { projectCard, projectEvent } from './projection';
 /** While a card operation runs, the driver's notification cannot be asked for: look again soon. */
 const EVENT_ARM_RETRY_MS = 250;
 
+export type PublishCardEvent = (topic: typeof CARD_PRESENCE_TOPIC, event: RendererCardEvent) => void;
+
 export interface CardPresenceHostOptions {
   session: SessionAccessor;
-  publish: (event: RendererCardEvent) => void;
+  publish?: PublishCardEvent;
   /** Runs a presence read, or skips it while a card operation runs. */
-  guardPoll: <T>(read: () => Promise<T>) => Promise<T | undefined>;
+  guardPoll?: <T>(read: () => Promise<T>) => Promise<T | undefined>;
   tiers?: PollTiers;
   queryTimeoutMs?: number;
   now?: () => number;
   onPollError?: (error: unknown) => void;
+  /** Begins at the quick pace. */
+  initialSensitive?: boolean;
   /** Waits for the driver's word between two reads instead of sleeping. */
   eventDrivenPresence?: boolean;
   fastPresenceHeartbeat?: boolean;
@@ -38,6 +46,7 @@ export class CardPresenceHost {
   private readonly service: CardPresenceService;
   private readonly governor: PollFrequencyGovernor;
   private readonly waitChange: WaitChange;
+  private readonly guardPoll: NonNullable<CardPresenceHostOptions['guardPoll']>;
   private readonly onPollError: (error: unknown) => void;
   private readonly subscribers = new Set<(event: CardEvent) => void>();
   private running = false;
@@ -49,20 +58,22 @@ export class CardPresenceHost {
   private decryptSessionActive: boolean | undefined;
 
   constructor(private readonly options: CardPresenceHostOptions) {
-    const { session, publish, tiers, now, debug } = options;
+    const { session, tiers, now, debug } = options;
+    this.guardPoll = options.guardPoll ?? ((read) => read());
     this.onPollError =
       options.onPollError ?? ((error) => console.error('[card-presence] poll error:', error));
     this.eventDriven = options.eventDrivenPresence ?? false;
     this.governor = new PollFrequencyGovernor(tiers, now);
+    if (options.initialSensitive) this.governor.setSensitive(true);
     this.waitChange = sessionAsWaitChange(session, debug);
     this.service = new CardPresenceService({
-      port: sessionAsDetectPort(session, {
-        queryTimeoutMs: options.queryTimeoutMs,
-        onDecryptSession: (active) => {
+      port: sessionAsDetectPort(
+        session,
+        (active) => {
           this.decryptSessionActive = active;
         },
-        debug,
-      }),
+        { queryTimeoutMs: options.queryTimeoutMs, debug },
+      ),
       emit: (event) => this.dispatch(event),
       now,
       fastPresenceHeartbeat: options.fastPresenceHeartbeat,
@@ -70,11 +81,11 @@ export class CardPresenceHost {
       debug,
       onInsertProbe: () => {
         debug?.('placeholder');
-        publish({ type: 'detecting' });
+        this.publish({ type: 'detecting' });
       },
       onInsertProbeAbort: () => {
         debug?.('placeholder taken back');
-        publish({ type: 'removed', serial: '', durationMs: 0 });
+        this.publish({ type: 'removed', serial: '', durationMs: 0 });
       },
     });
     debug?.(`fast=${!!options.fastPresenceHeartbeat} steady-skip=${!!options.steadyStateSkipQuery}`);
@@ -134,14 +145,14 @@ export class CardPresenceHost {
     const card = this.rendererSnapshot();
     if (card === null) return false;
     this.options.debug?.(`published again: ${reason}`);
-    this.options.publish({ type: 'state-changed', card, prev: card.state });
+    this.publish({ type: 'state-changed', card, prev: card.state });
     return true;
   }
 
   /** One read; its failure is reported, never thrown. */
   async pollOnce(): Promise<void> {
     try {
-      await this.options.guardPoll(() => this.service.poll());
+      await this.guardPoll(() => this.service.poll());
     } catch (error) {
       this.onPollError(error);
     }
@@ -172,20 +183,20 @@ export class CardPresenceHost {
   private async awaitChange(round: number): Promise<void> {
     const interval = this.governor.intervalMs();
     const begun = performance.now();
+    const wasArmed = this.eventArmed;
     // Registering is a call to the card like any other; the wait after it is not.
-    const outcome = this.eventArmed
+    const outcome = wasArmed
       ? await this.waitChange(interval)
-      : await this.options.guardPoll(() => this.waitChange(0));
+      : await this.guardPoll(() => this.waitChange(0));
     if (round !== this.round) return;
 
     switch (outcome) {
       case undefined:
         this.tickIn(EVENT_ARM_RETRY_MS);
         return;
-      case 'no-answer':
-        // Perhaps at once: without the rest of the interval the loop would spin.
+      case 'no-session':
         this.eventArmed = false;
-        this.tickIn(Math.max(0, interval - (performance.now() - begun)));
+        this.tickIn(interval);
         return;
       case 'unsupported':
         this.eventDriven = false;
@@ -196,9 +207,14 @@ export class CardPresenceHost {
         this.service.requestQuery();
         this.eventArmed = true;
         break;
-      case 'timeout':
+      case 'timeout': {
         this.eventArmed = true;
-        break;
+        const left = interval - (performance.now() - begun);
+        if (!wasArmed || left <= 0) break;
+        // The wait failed early: without the rest of the interval the loop would spin.
+        this.tickIn(left);
+        return;
+      }
     }
     await this.tick();
   }
@@ -214,7 +230,11 @@ export class CardPresenceHost {
     }
     const published = projectEvent(event, this.decryptSessionActive);
     if (event.type === 'inserted' || event.type === 'state-changed') logState(event, published);
-    this.options.publish(published);
+    this.publish(published);
+  }
+
+  private publish(event: RendererCardEvent): void {
+    this.options.publish?.(CARD_PRESENCE_TOPIC, event);
   }
 }
 

@@ -4,13 +4,19 @@ import {
   type CardSession,
   createCardAdapter,
 } from '@corvel/card-adapter';
-import { type NativeHostBinding, NativeHostBindingProxy, type SpawnNativeHost } from '@corvel/native-card';
+import {
+  createNativeHostBindingFactory,
+  type NativeHostBinding,
+  type SpawnNativeHost,
+} from '@corvel/native-card';
 
 export type SupervisorState = 'stub' | 'absent' | 'starting' | 'ready';
 
 export interface SupervisorOptions {
   /** Without it no card host can be started, and there never is a card. */
   spawn?: SpawnNativeHost;
+  /** What `status` calls the kind of process that the card host runs in. */
+  mode?: string;
   eventSink?: CardAdapterOptions['eventSink'];
 }
 
@@ -33,10 +39,13 @@ export class NativeHostSupervisor {
     const { spawn, eventSink } = this.options;
     if (spawn === undefined || this.adapter !== null) return this.adapter;
     this.state = 'starting';
+    const links = createNativeHostBindingFactory(spawn);
     this.adapter = createCardAdapter({
-      bindingFactory: () => {
-        this.binding = new NativeHostBindingProxy(spawn);
-        return this.binding;
+      bindingFactory: {
+        create: () => {
+          this.binding = links.create();
+          return this.binding;
+        },
       },
       presencePollMs: 0,
       eventSink,
@@ -56,6 +65,7 @@ export class NativeHostSupervisor {
   status() {
     return {
       implemented: this.implemented,
+      mode: this.implemented ? (this.options.mode ?? 'child-process') : 'stub',
       state: this.state,
       instanceId: this.binding?.bindingInstanceId ?? null,
       generationId: this.binding?.generationId ?? 0,

@@ -4,6 +4,7 @@ import type { NativeHostCall, NativeHostReply, QcrdResult } from './protocol';
 
 /** A card host that answers when the test says so. */
 class HostStandIn implements NativeHostTransport {
+  readonly isolateId = `host ${hosts.length + 1}`;
   readonly calls: NativeHostCall[] = [];
   private reply: (message: NativeHostReply) => void = () => undefined;
   private exit: (exit: NativeHostExit) => void = () => undefined;
@@ -114,8 +115,9 @@ it('pauses longer and longer while card hosts end right after their start, and r
 
 it('starts no card host after it was disposed of', async () => {
   const outstanding = expect(call()).rejects.toThrow('native-host exit');
-  await link.dispose();
-  await link.dispose();
+  const proof = await link.dispose();
+  expect(proof).toMatchObject({ isolateId: 'host 1', generationBefore: 0, generationAfter: 1 });
+  expect(await link.dispose()).toBe(proof);
   await outstanding;
   await expect(call()).rejects.toThrow('native binding disposed (terminal)');
   expect(hosts).toHaveLength(1);

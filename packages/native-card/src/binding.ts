@@ -11,6 +11,7 @@ import type {
 
 /** One running card host. */
 export interface NativeHostTransport {
+  readonly isolateId: string;
   /** Does nothing once the card host has ended. */
   postRequest(call: NativeHostCall): void;
   onMessage(listener: (message: NativeHostReply) => void): void;
@@ -36,7 +37,29 @@ export interface NativeHostBinding {
     cmd: QcrdCommand<F>,
     options: { timeoutMs: number; generation: number },
   ): Promise<QcrdResult<DriverValue<F>>>;
-  dispose(): Promise<void>;
+  dispose(): Promise<TerminationProof>;
+}
+
+/** Makes a link, which starts its card host at once. */
+export interface NativeHostBindingFactory {
+  create(): NativeHostBinding;
+}
+
+/** How a card host ended. */
+export interface TerminationProof {
+  isolateId: string;
+  generationBefore: number;
+  generationAfter: number;
+  terminated: true;
+  /** "graceful": because the link was disposed of. */
+  terminationKind: 'graceful' | 'killed';
+  /** Whether processes of its own outlived it. */
+  childHelpers: { status: 'unknown' };
+}
+
+export interface NativeHostBindingOptions {
+  /** false: the link goes dead with its first card host. */
+  restartOnCrash?: boolean;
 }
 
 interface PendingCall {
@@ -69,8 +92,14 @@ export class NativeHostBindingProxy implements NativeHostBinding {
   private shortLives = 0;
   private restart: NodeJS.Timeout | undefined;
   private disposed = false;
+  private disposal: Promise<TerminationProof> | undefined;
+  private isolateId = '';
+  private lastProof: TerminationProof | undefined;
 
-  constructor(private readonly spawn: SpawnNativeHost) {
+  constructor(
+    private readonly spawn: SpawnNativeHost,
+    private readonly options: NativeHostBindingOptions = {},
+  ) {
     this.start();
   }
 
@@ -104,16 +133,35 @@ export class NativeHostBindingProxy implements NativeHostBinding {
   }
 
   /** Ends the card host for good; calls outstanding fail as at any other end. */
-  async dispose(): Promise<void> {
+  dispose(): Promise<TerminationProof> {
+    this.disposal ??= this.endForGood();
+    return this.disposal;
+  }
+
+  private async endForGood(): Promise<TerminationProof> {
+    const { generation } = this;
     this.disposed = true;
     clearTimeout(this.restart);
     await this.transport?.kill();
+    return this.lastProof ?? this.proofSince(generation);
+  }
+
+  private proofSince(generationBefore: number): TerminationProof {
+    return {
+      isolateId: this.isolateId,
+      generationBefore,
+      generationAfter: this.generation,
+      terminated: true,
+      terminationKind: this.disposed ? 'graceful' : 'killed',
+      childHelpers: { status: 'unknown' },
+    };
   }
 
   private start(): void {
     this.startedAt = Date.now();
     const transport = this.spawn();
     this.transport = transport;
+    this.isolateId = transport.isolateId;
     transport.onMessage((reply) => this.onReply(reply));
     transport.onExit(({ code, reason }) => this.onEnd(`native-host exit code=${code} (${reason})`));
   }
@@ -135,16 +183,19 @@ export class NativeHostBindingProxy implements NativeHostBinding {
   }
 
   private onEnd(how: string): void {
-    this.transport = null;
+    const restarts = !this.disposed && this.options.restartOnCrash !== false;
+    // Without a restart calls still go to the old one: they end at their time limit.
+    if (restarts) this.transport = null;
     this.lastEnd = how;
     this.generation += 1;
+    this.lastProof = this.proofSince(this.generation - 1);
     const outstanding = [...this.pending.values()];
     this.pending.clear();
     for (const call of outstanding) {
       clearTimeout(call.timer);
       call.reject(new NativeHostCrashError(call.fn, how));
     }
-    if (!this.disposed) this.startAgain();
+    if (restarts) this.startAgain();
   }
 
   /** At once, unless card hosts keep ending as soon as they start: then after longer and longer pauses. */
@@ -166,4 +217,11 @@ export class NativeHostBindingProxy implements NativeHostBinding {
       this.onEnd(`native-host start failed: ${error}`);
     }
   }
+}
+
+export function createNativeHostBindingFactory(
+  spawn: SpawnNativeHost,
+  options?: NativeHostBindingOptions,
+): NativeHostBindingFactory {
+  return { create: () => new NativeHostBindingProxy(spawn, options) };
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { ChildHandle, ChildOptions } from '@corvel/desktop';
 import type { NativeHostReply, NativeHostTransport, SpawnNativeHost } from '@corvel/native-card';
 
@@ -26,7 +27,10 @@ export function createNativeHostSpawner({
   };
 }
 
-export function createUtilityProcessTransport(child: ChildHandle): NativeHostTransport {
+export function createUtilityProcessTransport(
+  child: ChildHandle,
+  isolateId: string = randomUUID(),
+): NativeHostTransport {
   let onEnded: () => void;
   const ended = new Promise<void>((resolve) => {
     onEnded = resolve;
@@ -37,6 +41,7 @@ export function createUtilityProcessTransport(child: ChildHandle): NativeHostTra
     onEnded();
   });
   return {
+    isolateId,
     postRequest(call) {
       if (running) child.post(call);
     },

@@ -3,26 +3,31 @@ import {
   createPresenceDebug,
   type NativeHostSupervisor,
   type NativeSessionGate,
+  type PollTiers,
+  type PublishCardEvent,
 } from '@corvel/card-host';
-import { type RendererCardEvent, viewFromSnapshot } from '@corvel/shell-contract/card-presence';
+import {
+  CARD_PRESENCE_TOPIC,
+  type RendererCardEvent,
+  viewFromSnapshot,
+} from '@corvel/shell-contract/card-presence';
 import type { DevInjectAction, RealSourceStats, SignalSource } from '#shared/card';
 
 /** How presence is watched, as the client's variables say. */
 export interface PresenceKnobs {
-  sensitiveMs: number;
-  nonSensitiveMs: number;
+  tiers: PollTiers;
   /** How long presence waits for a card that is asked for its state. */
-  queryTimeoutMs: number;
+  queryTimeoutMs?: number;
   steadyStateSkipQuery: boolean;
   fastPresenceHeartbeat: boolean;
   eventDrivenPresence: boolean;
-  debug: boolean;
+  debug?: boolean;
 }
 
 export interface RealCardSourceDeps {
   supervisor: NativeHostSupervisor;
   gate: NativeSessionGate;
-  publish: (event: RendererCardEvent) => void;
+  publisher: { publish: PublishCardEvent };
   /** Answers for what the card doesn't know. */
   fallback: SignalSource;
   knobs: PresenceKnobs;
@@ -43,9 +48,9 @@ export class RealCardSource implements SignalSource {
     const { supervisor, gate, knobs } = deps;
     this.host = new CardPresenceHost({
       session: () => supervisor.getSession(),
-      publish: (event) => this.publish(event),
+      publish: (_topic, event) => this.publish(event),
       guardPoll: (read) => gate.poll(read),
-      tiers: { sensitiveMs: knobs.sensitiveMs, nonSensitiveMs: knobs.nonSensitiveMs },
+      tiers: knobs.tiers,
       queryTimeoutMs: knobs.queryTimeoutMs,
       steadyStateSkipQuery: knobs.steadyStateSkipQuery,
       fastPresenceHeartbeat: knobs.fastPresenceHeartbeat,
@@ -116,6 +121,6 @@ export class RealCardSource implements SignalSource {
     const delay = since === null ? '' : ` · ${Date.now() - since} ms since "detecting"`;
     this.detectingSince = event.type === 'detecting' ? Date.now() : null;
     console.log(`[card·real] #${this.cardEvents} ${event.type}${delay} · ${this.host.tier()}`);
-    this.deps.publish(event);
+    this.deps.publisher.publish(CARD_PRESENCE_TOPIC, event);
   }
 }

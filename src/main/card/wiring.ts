@@ -3,8 +3,9 @@ import {
   makeAdapterGmPort,
   NativeHostSupervisor,
   NativeSessionGate,
+  type PublishCardEvent,
 } from '@corvel/card-host';
-import { CARD_PRESENCE_TOPIC, type RendererCardEvent } from '@corvel/shell-contract/card-presence';
+import type { RendererCardEvent } from '@corvel/shell-contract/card-presence';
 import { createNativeHostSpawner } from '@corvel/shell-host';
 import { windowsPath } from '@corvel/windows-files';
 import type { SignalSource } from '#shared/card';
@@ -26,11 +27,11 @@ export interface ClientCard {
 
 export function createCard(context: ClientContext, devSignals: DevSignalSource): ClientCard {
   const listeners: ((event: RendererCardEvent) => void)[] = [];
-  const publish = (event: RendererCardEvent) => {
+  const publish: PublishCardEvent = (topic, event) => {
     for (const listener of listeners) listener(event);
-    context.events.publish(CARD_PRESENCE_TOPIC, event);
+    context.events.publish(topic, event);
   };
-  const real = context.env.nativeHost ? createRealCard(context, devSignals, publish) : null;
+  const real = context.env.nativeHost ? createRealCard(context, devSignals, { publish }) : null;
   return {
     signals: real?.source ?? devSignals,
     gm: makeAdapterGmPort(
@@ -45,7 +46,7 @@ export function createCard(context: ClientContext, devSignals: DevSignalSource):
 function createRealCard(
   { desktop, env }: ClientContext,
   fallback: SignalSource,
-  publish: (event: RendererCardEvent) => void,
+  publisher: { publish: PublishCardEvent },
 ) {
   const supervisor = new NativeHostSupervisor({
     spawn: createNativeHostSpawner({
@@ -55,12 +56,12 @@ function createRealCard(
     }),
   });
   const gate = new NativeSessionGate();
-  const { sensitiveMs, nonSensitiveMs } = env.presence;
+  const { sensitiveMs, nonSensitiveMs } = env.presence.tiers;
   console.log(`[card-presence] every ${nonSensitiveMs} ms, while something is expected ${sensitiveMs} ms`);
   const source = new RealCardSource({
     supervisor,
     gate,
-    publish,
+    publisher,
     fallback,
     knobs: env.presence,
   });

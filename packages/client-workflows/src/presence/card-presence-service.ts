@@ -24,7 +24,7 @@ export type CardEvent =
 export interface CardDetectPort {
   getCardCount(): Promise<number>;
   /** Quicker than a count; sees neither a second card nor a swap. */
-  checkCardPresent(): Promise<boolean>;
+  checkCardPresent?(): Promise<boolean>;
   /** Only a failure whose `code` is "COMM_FAIL" speaks against the card. */
   queryCardInfo(): Promise<CardInfo>;
 }
@@ -87,7 +87,7 @@ export class CardPresenceService {
     if (fastPresenceHeartbeat && mustQuery) {
       debug?.(`full read: forced=${this.forceQuery} several=${this.severalReported} faulted=${faulted}`);
     }
-    if (fastPresenceHeartbeat && !mustQuery) {
+    if (fastPresenceHeartbeat && port.checkCardPresent && !mustQuery) {
       const present = await port.checkCardPresent().catch(() => null);
       if (present === null) return this.onCommFailure('light check');
       if (!present) return this.onNoCard();
