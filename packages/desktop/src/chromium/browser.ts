@@ -127,7 +127,7 @@ export class Browser {
       // Keeps all it learns in memory.
       '--guest',
       // The browser has nobody to talk to but this client; what its maker's services would ask for fails.
-      `--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE ${new URL(options.url).hostname}`,
+      `--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE ${new URL(options.url).hostname}`,
       '--lang=zh-CN',
       '--no-first-run',
       '--no-default-browser-check',

@@ -55,6 +55,9 @@ export class ChromiumWindow implements DesktopWindow {
   private readonly server = new PageServer();
   private browser: Browser | null = null;
   private session = '';
+  private targetId = '';
+  private toolsTarget: string | null = null;
+  private watchKeys = false;
   private windowId = 0;
   private maximizedEarly = false;
   private bridgeContextId = 0;
@@ -202,11 +205,30 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   readonly devTools: DevTools = {
-    isOpen: () => false,
-    open: () => undefined,
-    close: () => undefined,
-    onKey: (listener) => this.keys.on(listener),
+    isOpen: () => this.toolsTarget !== null,
+    open: () => this.enqueue(() => this.openTools()),
+    close: () => this.enqueue(() => this.closeTools()),
+    onKey: (listener) => {
+      this.watchKeys = true;
+      return this.keys.on(listener);
+    },
   };
+
+  private async openTools(): Promise<void> {
+    const { pipe } = this.browser ?? {};
+    if (!pipe || this.toolsTarget !== null) return;
+    pipe.on('Target.targetDestroyed', ({ targetId }) => {
+      if (targetId === this.toolsTarget) this.toolsTarget = null;
+    });
+    await pipe.send('Target.setDiscoverTargets', { discover: true });
+    const { targetId } = await pipe.send('Target.openDevTools', { targetId: this.targetId });
+    this.toolsTarget = targetId as string;
+  }
+
+  private async closeTools(): Promise<void> {
+    if (this.toolsTarget === null) return;
+    await this.browser?.pipe.send('Target.closeTarget', { targetId: this.toolsTarget });
+  }
 
   /** To the page, if there is one that listens. */
   post(parts: readonly (string | Uint8Array)[]): void {
@@ -278,6 +300,7 @@ export class ChromiumWindow implements DesktopWindow {
         return;
       }
       this.session = sessionId;
+      this.targetId = targetInfo.targetId;
       this.prepare(browser)
         .then(prepared.resolve)
         .catch((error: Error) => console.error(`[desktop] the window did not open: ${error.message}`));
@@ -327,7 +350,7 @@ export class ChromiumWindow implements DesktopWindow {
       socket: this.server.socketUrl,
       protocol: this.server.protocol,
       env: this.host.env,
-      watchKeys: false,
+      watchKeys: this.watchKeys,
     };
     const bridgeScript = readFileSync(toNative(this.options.bridgeScript), 'utf8');
     const bridge = `(() => {
