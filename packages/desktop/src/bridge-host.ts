@@ -13,7 +13,7 @@ export interface BridgeHost {
    * once is thrown at once in the page.
    */
   expose(name: string, api: ExposedApi): void;
-  /** The client's variables: those that begin with `CVL_`. */
+  /** The client's variables: those that begin with `CVL_`, but for secrets. */
   readonly env: Readonly<Record<string, string>>;
 }
 

@@ -24,6 +24,15 @@ export interface ChromiumDesktopOptions {
   exit?: () => void;
 }
 
+/** The client's variables, without those that may hold a secret: the main process alone needs them. */
+function pageVariables(env: NodeJS.ProcessEnv): Record<string, string> {
+  const variables: Record<string, string> = {};
+  for (const [name, value = ''] of Object.entries(env)) {
+    if (name.startsWith('CVL_') && !/PIN$|KEY|SECRET|TOKEN|PASSWORD/.test(name)) variables[name] = value;
+  }
+  return variables;
+}
+
 /** The desktop over this computer's own browser and its system's programs. */
 export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDesktopOptions): Desktop {
   const env = process.env;
@@ -53,11 +62,7 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
 
   const host = (): WindowHost => ({
     profiles: join(nativeUserData(), 'window'),
-    env: Object.fromEntries(
-      Object.entries(env).flatMap(([key, value]) =>
-        key.startsWith('CVL_') && value !== undefined ? [[key, value]] : [],
-      ),
-    ),
+    env: pageVariables(env),
     onRequest: (channel, value, window, own) => {
       const responder = responders.get(channel);
       if (!responder) return Promise.reject(new Error(`nobody answers on ${channel}`));

@@ -46,6 +46,7 @@ export class PageServer {
   private readonly secrets = new Map<string, SocketListener>();
   private readonly origins = new Set<string>();
   private folder: string | null = null;
+  private icon: string | null = null;
   /** The window's first document waits until the bridge is in place. */
   private opening: Promise<void> = Promise.resolve();
 
@@ -83,6 +84,11 @@ export class PageServer {
 
   serveFolder(folder: string): void {
     this.folder = realpathSync(folder);
+  }
+
+  /** Shown for the window, unless the page names an icon itself. */
+  serveIcon(file: string): void {
+    this.icon = file;
   }
 
   /** The development server's page counts as the client's own. */
@@ -135,6 +141,7 @@ export class PageServer {
   private async find(request: IncomingMessage): Promise<string | null> {
     if (this.folder === null || (request.method !== 'GET' && request.method !== 'HEAD')) return null;
     const path = (request.url ?? '').replace(/[?#].*/s, '');
+    if (path === '/favicon.ico' && this.icon !== null) return this.icon;
     // Our own pages need no encoded names, so nothing is decoded and no encoded way leads out.
     if (!/^(?:\/[\w-][\w.-]*)+$/.test(path)) return null;
     try {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
@@ -5,10 +6,27 @@ import { join } from 'node:path';
 import type { ProtectedStorage } from '..';
 
 const VERSION = 1;
+const onWindows = process.platform === 'win32';
+
+/** The system's own sealing for the signed-in user. Slow to call, so it serves for the one key only. */
+function dataProtection(operation: 'Protect' | 'Unprotect', bytes: Uint8Array): Buffer {
+  const script = `Add-Type -AssemblyName System.Security
+    $bytes = [Convert]::FromBase64String([Console]::In.ReadLine())
+    $result = [Security.Cryptography.ProtectedData]::${operation}($bytes, $null, 'CurrentUser')
+    [Console]::Write([Convert]::ToBase64String($result))`;
+  const output = execFileSync('powershell.exe', ['-NoProfile', '-Command', script], {
+    input: `${Buffer.from(bytes).toString('base64')}\n`,
+    stdio: ['pipe', 'pipe', 'ignore'],
+    windowsHide: true,
+  });
+  const result = Buffer.from(output.toString(), 'base64');
+  if (result.length === 0) throw new Error('the system does not seal for this user');
+  return result;
+}
 
 /**
- * Small secrets under a key that lies in the user's own folder, readable by them alone, and counts only
- * together with this computer's identity.
+ * Small secrets under a key that lies in the user's own folder. On Windows the system seals that key for the user;
+ * elsewhere only they can read the file, and it counts only together with this computer's identity.
  */
 export function createProtectedStorage(folder: () => string): ProtectedStorage {
   let cached: { folder: string; key: Buffer } | null = null;
@@ -16,8 +34,9 @@ export function createProtectedStorage(folder: () => string): ProtectedStorage {
   function key(): Buffer {
     const place = folder();
     if (cached?.folder !== place) {
-      const secret = readOrMake(join(place, 'protected-storage.key'));
-      const bound = hkdfSync('sha256', secret, computerId(), 'corvel protected storage', 32);
+      const stored = readOrMake(join(place, 'protected-storage.key'));
+      const secret = onWindows ? dataProtection('Unprotect', stored) : stored;
+      const bound = hkdfSync('sha256', secret, onWindows ? '' : computerId(), 'corvel protected storage', 32);
       cached = { folder: place, key: Buffer.from(bound) };
     }
     return cached.key;
@@ -68,7 +87,9 @@ function readOrMake(file: string): Buffer {
   // Whole from the start, and never replaced: whatever was protected under an earlier key would be lost.
   const draft = `${file}.${process.pid}.tmp`;
   try {
-    writeFileSync(draft, randomBytes(32), { mode: 0o600, flush: true });
+    const secret = randomBytes(32);
+    const stored = onWindows ? dataProtection('Protect', secret) : secret;
+    writeFileSync(draft, stored, { mode: 0o600, flush: true });
     linkSync(draft, file);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;

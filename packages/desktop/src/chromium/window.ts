@@ -89,6 +89,7 @@ export class ChromiumWindow implements DesktopWindow {
     private readonly host: WindowHost,
   ) {
     this.operations = this.attached.promise;
+    if (options.icon) this.server.serveIcon(toNative(options.icon));
     const { minWidth, minHeight } = options;
     this.grip = new WindowGrip({
       minWidth,
@@ -483,7 +484,12 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   private async readState(): Promise<void> {
-    this.noteState((await this.readBounds()).windowState);
+    const { windowState, left, top, width, height } = await this.readBounds();
+    this.noteState(windowState);
+    const { minWidth, minHeight } = this.options;
+    if (windowState !== 'normal' || (width >= minWidth && height >= minHeight)) return;
+    // Where the system doesn't keep the smallest size itself.
+    await this.moveTo({ left, top, width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
   }
 
   private async normalBounds(): Promise<{ bounds: Bounds; wasMaximized: boolean }> {
