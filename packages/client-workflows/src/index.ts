@@ -1,1 +1,1 @@
-export * from './account';
+export * from './f40-account';

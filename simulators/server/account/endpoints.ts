@@ -52,8 +52,7 @@ export function accountEndpoints({ accounts, sessions, sms, tickets, limits, sto
         sms.useUp(number, purpose);
       };
     }
-    const wrongCode = purpose === 'register' ? 'F50_SMS_CODE_INVALID' : 'F50_RESET_CODE_INVALID';
-    sms.check(number, purpose, proof.smsCode ?? '', wrongCode);
+    sms.check(number, purpose, proof.smsCode ?? '', refusal);
     return () => sms.useUp(number, purpose);
   };
 

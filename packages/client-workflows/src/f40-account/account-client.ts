@@ -160,7 +160,7 @@ export class AccountClient {
   }
 
   notifySessionRevoked(_reason: RevokedReason = 'invalid'): void {
-    this.signOutHere();
+    if (this.state !== 'Unauthenticated' || this.store.load()) this.signOutHere();
   }
 
   /** Ends the session of that token. A later one, of somebody who signed in meanwhile, goes on. */
@@ -225,7 +225,7 @@ export class AccountClient {
       case 'forced-logout':
         throw new F40Error(codeOf(answer, 'F40_SESSION_EXPIRED'), 401, 'forced logout');
       case 'malformed-probe':
-        if ((await this.probeSession(authToken)) === 'alive') {
+        if ((await this.probeAccountAuthOnMalformed401(authToken)) === 'alive') {
           throw new F40Error('F40_REQUEST_FAILED', answer.status, 'malformed 401 · session alive');
         }
         this.endSession(authToken);
@@ -236,7 +236,7 @@ export class AccountClient {
   }
 
   /** Asks the server whether the session still holds; callers that come meanwhile share the answer. */
-  private probeSession(authToken: string): Promise<'alive' | 'revoked'> {
+  private probeAccountAuthOnMalformed401(authToken: string): Promise<'alive' | 'revoked'> {
     const session = this.store.load();
     if (session?.authToken !== authToken) return Promise.resolve('revoked');
     if (this.probe?.authToken === authToken) return this.probe.outcome;
