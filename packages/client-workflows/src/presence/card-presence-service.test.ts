@@ -1,6 +1,6 @@
 import type { CardInfo } from '@corvel/card-adapter';
 import { projectCardStatus } from '@corvel/shell-contract/card-status';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { type CardDetectPort, type CardEvent, CardPresenceService } from './card-presence-service';
 
 const READY = 20;
@@ -102,6 +102,24 @@ it('asks for the state again when a forced read failed', async () => {
   await expect(service.poll()).rejects.toThrow('slow');
   desk.queryFailure = null;
   expect(await read()).toEqual(['present-ready → present-active']);
+});
+
+it('keeps to the later of two reads, whichever ends first', async () => {
+  const queries: ((info: CardInfo) => void)[] = [];
+  desk.queryCardInfo = () => new Promise((resolve) => queries.push(resolve));
+  const info = (serial: string) => ({
+    sn: serial,
+    status: projectCardStatus(READY),
+    rawCardStatusByte: READY,
+  });
+  cards('A');
+  const slow = service.poll();
+  await vi.waitFor(() => expect(queries).toHaveLength(1));
+  cards();
+  await service.poll();
+  queries[0]?.(info('A'));
+  await slow;
+  expect(events).toEqual(['detecting', 'taken back']);
 });
 
 it('faults a card only after failures that last, and finds it sound again by itself', async () => {

@@ -61,6 +61,9 @@ export class CardPresenceService {
   private commFailSamples = 0;
   private firstCommFailAt = 0;
   private forceQuery = false;
+  private readsBegun = 0;
+  /** The latest begun of the reads whose outcome counted. */
+  private lastToldBy = 0;
 
   constructor(private readonly options: CardPresenceOptions) {
     this.now = options.now ?? Date.now;
@@ -80,6 +83,8 @@ export class CardPresenceService {
   /** Fails only when the card's state could not be read for a reason that says nothing about the card. */
   async poll(): Promise<void> {
     const { port, fastPresenceHeartbeat, steadyStateSkipQuery, debug } = this.options;
+    this.readsBegun += 1;
+    const read = this.readsBegun;
     // Only a query shows that a fault is over, or which card is left of several.
     const faulted = this.current?.state === 'present-fault';
     const mustQuery = this.forceQuery || this.severalReported || faulted;
@@ -89,15 +94,15 @@ export class CardPresenceService {
     }
     if (fastPresenceHeartbeat && port.checkCardPresent && !mustQuery) {
       const present = await port.checkCardPresent().catch(() => null);
-      if (present === null) return this.onCommFailure('light check');
-      if (!present) return this.onNoCard();
+      if (present === null) return this.onCommFailure(read, 'light check');
+      if (!present) return this.onNoCard(read);
       if (this.current !== null) return this.onStillThere(this.current);
     }
 
     const count = await port.getCardCount().catch(() => null);
-    if (count === null) return this.onCommFailure('card count');
-    if (count === 0) return this.onNoCard();
-    if (count > 1) return this.onSeveral(count);
+    if (count === null) return this.onCommFailure(read, 'card count');
+    if (count === 0) return this.onNoCard(read);
+    if (count > 1) return this.onSeveral(read, count);
     if (steadyStateSkipQuery && !mustQuery && this.current !== null) return this.onStillThere(this.current);
 
     this.forceQuery = false;
@@ -111,9 +116,16 @@ export class CardPresenceService {
     } catch (error) {
       this.forceQuery = true;
       if ((error as { code?: unknown }).code !== 'COMM_FAIL') throw error;
-      return this.onCommFailure('card query');
+      return this.onCommFailure(read, 'card query');
     }
-    this.onAnswer(info);
+    this.onAnswer(read, info);
+  }
+
+  /** Reads overlap when one is asked for at once: a slow one must not undo what a later one has told. */
+  private isOutdated(read: number): boolean {
+    if (read < this.lastToldBy) return true;
+    this.lastToldBy = read;
+    return false;
   }
 
   private onStillThere(card: PresenceCard): void {
@@ -121,13 +133,14 @@ export class CardPresenceService {
     card.lastQueryAt = this.now();
   }
 
-  private onSeveral(cnt: number): void {
-    if (this.severalReported) return;
+  private onSeveral(read: number, cnt: number): void {
+    if (this.isOutdated(read) || this.severalReported) return;
     this.severalReported = true;
     this.options.emit({ type: 'multi-card-detected', cnt });
   }
 
-  private onNoCard(): void {
+  private onNoCard(read: number): void {
+    if (this.isOutdated(read)) return;
     this.commFailSamples = 0;
     const toldOfUnknownCards = this.probeOutstanding || this.severalReported;
     this.probeOutstanding = false;
@@ -141,7 +154,8 @@ export class CardPresenceService {
     }
   }
 
-  private onAnswer(info: CardInfo): void {
+  private onAnswer(read: number, info: CardInfo): void {
+    if (this.isOutdated(read)) return;
     const { emit } = this.options;
     this.commFailSamples = 0;
     this.probeOutstanding = false;
@@ -170,10 +184,10 @@ export class CardPresenceService {
    * A failed exchange is no removal unless a fresh count says so, and no fault until failures persist: a burst of
    * reads right after waking must not condemn a card that needs a moment.
    */
-  private async onCommFailure(during: string): Promise<void> {
+  private async onCommFailure(read: number, during: string): Promise<void> {
     const count = await this.options.port.getCardCount().catch(() => null);
     this.options.debug?.(`failed ${during}, cards now: ${count ?? 'no answer'}`);
-    if (count === 0) return this.onNoCard();
+    if (count === 0) return this.onNoCard(read);
 
     const now = this.now();
     if (this.commFailSamples === 0) this.firstCommFailAt = now;
