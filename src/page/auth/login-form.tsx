@@ -4,7 +4,6 @@ import type { AccountFailureReason } from '#shared/account';
 import { Alert, Button, OutlineInput } from '../kit';
 import { BRIDGE_DEPS, Checkbox, loginOnce, MOBILE_PHONE_PATTERN, type PageDeps, PasswordField } from './kit';
 import { useFieldErrors } from './use-field-errors';
-import { useKeptFocus } from './use-kept-focus';
 
 /** From the press to a refusal: a quick one looks like a slow one. */
 export const MIN_LOGIN_VERIFYING_MS = 800;
@@ -44,7 +43,6 @@ export function LoginForm({
   const [badCredentials, setBadCredentials] = useState(false);
   const [busy, setBusy] = useState(false);
   const fields = useFieldErrors(inputIds);
-  const submitButton = useKeptFocus(busy);
   const expired = useRememberExpired(intentDeps);
 
   async function submit(event: FormEvent) {
@@ -133,15 +131,7 @@ export function LoginForm({
         onChange={(event) => setRemember(event.target.checked)}
         data-testid="login-remember"
       />
-      <Button
-        ref={submitButton}
-        type="submit"
-        variant="filled"
-        size="lg"
-        fullWidth
-        loading={busy}
-        data-testid="login-submit"
-      >
+      <Button type="submit" variant="filled" size="lg" fullWidth loading={busy} data-testid="login-submit">
         {lookup(busy ? 'auth.login.verifying' : 'auth.action.login-submit')}
       </Button>
       <div className="cvl-auth-form__links">

@@ -2,7 +2,6 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import type { FormEvent, ReactNode } from 'react';
 import { Alert, Button } from '../kit';
 import { PasswordField } from './kit';
-import { useKeptFocus } from './use-kept-focus';
 import type { AccountInputIds, PhoneSteps } from './use-phone-steps';
 
 export interface PasswordStepProps {
@@ -35,7 +34,6 @@ export function PasswordStep({
   children,
 }: PasswordStepProps) {
   const { fields, passwordNotice } = steps;
-  const submitButton = useKeptFocus(busy);
   const common = {
     showLabel: lookup('auth.action.show-password'),
     hideLabel: lookup('auth.action.hide-password'),
@@ -95,7 +93,7 @@ export function PasswordStep({
         <Button disabled={busy} onClick={steps.back}>
           {lookup('auth.register.action.back-step')}
         </Button>
-        <Button ref={submitButton} type="submit" variant="filled" loading={busy} data-testid={testIds.submit}>
+        <Button type="submit" variant="filled" loading={busy} data-testid={testIds.submit}>
           {lookup(busy ? texts.submitting : texts.submit)}
         </Button>
       </div>

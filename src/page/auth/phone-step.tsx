@@ -1,7 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { FormEvent, ReactNode } from 'react';
 import { Alert, Button, OutlineInput } from '../kit';
-import { useKeptFocus } from './use-kept-focus';
 import type { AccountInputIds, PhoneSteps } from './use-phone-steps';
 
 export interface PhoneStepProps {
@@ -27,8 +26,6 @@ export function PhoneStep({
   refusedNotice,
 }: PhoneStepProps) {
   const { fields, phoneNotice, countdown, requestedSeconds, sending, verifying } = steps;
-  const submitButton = useKeptFocus(verifying);
-  const sendButton = useKeptFocus(sending);
   const codeHelper = fields.errors.smsCode
     ? lookup(fields.errors.smsCode)
     : requestedSeconds !== null && lookup(requestedKey, { seconds: requestedSeconds });
@@ -77,7 +74,6 @@ export function PhoneStep({
         onChange={(event) => steps.editCode(event.target.value)}
         rightIcon={
           <Button
-            ref={sendButton}
             size="sm"
             className="cvl-auth-form__send"
             loading={sending}
@@ -95,13 +91,7 @@ export function PhoneStep({
         <Button disabled={verifying} onClick={onBackToLogin}>
           {lookup('auth.link.back-to-login')}
         </Button>
-        <Button
-          ref={submitButton}
-          type="submit"
-          variant="filled"
-          loading={verifying}
-          data-testid={testIds.submit}
-        >
+        <Button type="submit" variant="filled" loading={verifying} data-testid={testIds.submit}>
           {lookup(verifying ? 'auth.register.verifying' : submitKey)}
         </Button>
       </div>

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
+import { Drawer } from '../drawer/drawer';
 import { Button } from './button';
 
 afterEach(cleanup);
@@ -33,4 +34,24 @@ it('starts one ripple for a held key and ends it even when the focus has moved o
   act(() => vi.advanceTimersByTime(550));
   vi.useRealTimers();
   expect(screen.queryAllByTestId('button-ripple')).toHaveLength(0);
+});
+
+it('leaves the focus to its drawer while it works, and takes it back', () => {
+  const drawerWith = (loading: boolean) => (
+    <Drawer open title="通知" closeLabel="关闭" onClose={() => undefined} data-testid="drawer">
+      <Button loading={loading}>接受</Button>
+    </Drawer>
+  );
+  const { rerender } = render(drawerWith(false));
+  const button = screen.getByRole('button', { name: '接受' });
+  button.focus();
+  rerender(drawerWith(true));
+  expect(document.activeElement).toBe(screen.getByTestId('drawer'));
+  rerender(drawerWith(false));
+  expect(document.activeElement).toBe(button);
+
+  rerender(drawerWith(true));
+  screen.getByRole('button', { name: '关闭' }).focus();
+  rerender(drawerWith(false));
+  expect(document.activeElement).not.toBe(button);
 });

@@ -3,6 +3,7 @@ import { classNames } from '../../lib/class-names';
 import { CircularProgress } from '../progress/circular-progress';
 import { usePressRipple } from '../ripple/use-ripple';
 import './button.css';
+import { useKeptFocus } from './use-kept-focus';
 
 export type ButtonColor =
   | 'primary'
@@ -44,6 +45,7 @@ export function Button({
   onPointerCancel,
   onKeyDown,
   onKeyUp,
+  ref,
   ...rest
 }: ButtonProps) {
   const inert = disabled || loading;
@@ -51,11 +53,13 @@ export function Button({
     { testId: 'button-ripple', disabled: inert },
     { onPointerDown, onPointerUp, onPointerLeave, onPointerCancel, onKeyDown, onKeyUp },
   );
+  const kept = useKeptFocus(inert, ref);
   const left = loading ? <CircularProgress size={16} /> : leftIcon;
   return (
     <button
       {...rest}
       {...press}
+      ref={kept}
       type={type}
       disabled={inert}
       aria-busy={loading || undefined}

@@ -35,6 +35,11 @@ export function isInLayer(element: Element): boolean {
   return layerOf(element, () => true) !== null;
 }
 
+/** The innermost open layer that holds the element. */
+export function openLayerAround(element: Element): HTMLElement | null {
+  return layerOf(element, (open) => open) as HTMLElement | null;
+}
+
 function layerOf(element: Element | null, matches: (open: boolean) => boolean): Element | null {
   for (let at = element; at !== null; at = at.parentElement) {
     const known = layers.get(at);
