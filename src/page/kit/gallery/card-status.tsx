@@ -37,6 +37,7 @@ function CardStatus({ status }: { status: SpaceStatus }) {
   const [runtime] = useState(() => {
     const made = createClientRuntime();
     made.atoms.get('space.status').set(status);
+    made.atoms.get('ui.drawer').set('card-status');
     return made;
   });
   return (
