@@ -63,8 +63,8 @@ export function hasDisplay(env: NodeJS.ProcessEnv): boolean {
 }
 
 const PREFERENCES = {
-  // On some desktops Chromium would draw a title bar itself.
-  browser: { custom_chrome_frame: false },
+  // On some desktops Chromium would draw a title bar itself; and it would underline names and codes.
+  browser: { custom_chrome_frame: false, enable_spellchecking: false },
   // It offers to send the page's texts away.
   translate: { enabled: false },
 };

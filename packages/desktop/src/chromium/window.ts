@@ -64,6 +64,7 @@ export class ChromiumWindow implements DesktopWindow {
   /** How many documents had their bridge so far. */
   private documents = 0;
   private state: State = 'normal';
+  private beforeMinimized: State = 'normal';
   private opened = false;
   private destroyed = false;
   private hasFocus = false;
@@ -132,7 +133,7 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   restore(): void {
-    if (this.state === 'minimized') this.setState('normal');
+    if (this.state === 'minimized') this.setState(this.beforeMinimized);
   }
 
   minimize(): void {
@@ -156,7 +157,8 @@ export class ChromiumWindow implements DesktopWindow {
     if (this.destroyed) return true;
     if (!mayGoOn(this.closing)) return false;
     this.leaving = true;
-    this.enqueue(() => this.send('Page.close'));
+    if (this.opened) this.enqueue(() => this.send('Page.close'));
+    else this.end();
     return true;
   }
 
@@ -507,9 +509,9 @@ export class ChromiumWindow implements DesktopWindow {
     this.enqueue(async () => {
       const now = (await this.readBounds()).windowState;
       if (now === state) return;
-      // From one special state into another leads through the normal one.
-      if (now !== 'normal' && state !== 'normal') await this.setBounds('normal');
-      await this.setBounds(state);
+      // The browser maximises only a window that is open; opened, it may be maximised again by itself.
+      if (state === 'maximized' && now !== 'normal') await this.setBounds('normal');
+      if ((await this.readBounds()).windowState !== state) await this.setBounds(state);
       this.noteState(state);
     });
   }
@@ -538,6 +540,7 @@ export class ChromiumWindow implements DesktopWindow {
 
   private noteState(state: State): void {
     const before = this.state;
+    if (state === 'minimized' && before !== 'minimized') this.beforeMinimized = before;
     this.state = state;
     if (state === 'maximized' && before !== 'maximized') this.signal('maximize').raise();
     if (before === 'maximized' && state === 'normal') this.signal('unmaximize').raise();
