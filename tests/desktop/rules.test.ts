@@ -138,6 +138,65 @@ it('lets nothing in but what its own folder serves', async () => {
   expect(refused.sort()).toEqual(['connect-src', 'img-src', 'script-src-elem', 'style-src-attr']);
 });
 
+it.each<[string, boolean, string[]]>([
+  [
+    'refuses what the browser would do by itself',
+    true,
+    [
+      'Control+n',
+      'Control+t',
+      'Control+w',
+      'Control+p',
+      'Control+Shift+c',
+      'Control+Shift+Delete',
+      'Control+Tab',
+      'Alt+ArrowLeft',
+      'Shift+Escape',
+      'F1',
+      'F5',
+      'F12',
+    ],
+  ],
+  [
+    'leaves typing and editing alone',
+    false,
+    [
+      'a',
+      'Tab',
+      'Enter',
+      'Escape',
+      'Shift+ArrowLeft',
+      'Control+a',
+      'Control+c',
+      'Control+v',
+      'Control+z',
+      'Control+Shift+z',
+      'Control+ArrowLeft',
+      'Control+Backspace',
+    ],
+  ],
+])('%s', async (_case, refused, keys) => {
+  const outcomes = await open.page.evaluate(
+    (pressed) =>
+      pressed.map((keys) => {
+        const parts = keys.split('+');
+        const key = parts.pop() ?? '';
+        const [ctrlKey, shiftKey, altKey] = ['Control', 'Shift', 'Alt'].map((name) => parts.includes(name));
+        const event = new KeyboardEvent('keydown', {
+          key,
+          ctrlKey,
+          shiftKey,
+          altKey,
+          bubbles: true,
+          cancelable: true,
+        });
+        return !document.body.dispatchEvent(event);
+      }),
+    keys,
+  );
+  expect(outcomes).toEqual(keys.map(() => refused));
+});
+
 it('asks before it closes a page that nobody has touched', async () => {
   await open.page.reload();
   let asked = 0;

@@ -350,7 +350,7 @@ export function bridgeContext(
 export function windowManners(page: string): void {
   /** Keys with Ctrl that edit text; all others would do something of the browser's own. */
   const editing =
-    /^(?:[acvxyz]|Shift\+[vz]|(?:Shift\+)?(?:Arrow\w+|Home|End|Backspace|Delete|Insert|Enter| ))$/i;
+    /^(?:[acvxyz]|Shift\+[vz]|(?:Shift\+)?(?:Arrow\w+|Home|End)|Backspace|Delete|Insert|Enter| )$/i;
   const browserOwn = (event: KeyboardEvent): boolean => {
     if (event.getModifierState('AltGraph') || (event.ctrlKey && event.altKey)) return false;
     if (/^(?:F\d+|Browser\w+|Launch\w+)$/.test(event.key)) return !event.altKey;

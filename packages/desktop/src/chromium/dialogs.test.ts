@@ -1,0 +1,53 @@
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { toWindows } from '@corvel/windows-files';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { createDialogs } from './dialogs';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'dialogs-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** Dialogs through a program that notes the question and gives one answer. */
+function dialogs(answer: string) {
+  const program = join(folder, 'program');
+  writeFileSync(program, `#!/bin/sh\ncat > ${folder}/question\nprintf '%s' '${answer}'\n`);
+  chmodSync(program, 0o700);
+  const asked = () => JSON.parse(readFileSync(join(folder, 'question'), 'utf8'));
+  const nobody = async () => Promise.reject(new Error('the program was passed over'));
+  return { asked, ...createDialogs({ CVL_DIALOG_PROGRAM: program }, nobody) };
+}
+
+const BOX = {
+  kind: 'warning',
+  title: 't',
+  message: 'm',
+  buttons: ['no', 'yes'],
+  defaultButton: 0,
+  cancelButton: 0,
+} as const;
+
+it.skipIf(process.platform === 'win32').each([
+  ['{"button":1}', 1],
+  ['{"button":7}', 0],
+  ['', 0],
+])('takes %j for button %i', async (answer, button) => {
+  expect(await dialogs(answer).message(BOX)).toBe(button);
+});
+
+it.skipIf(process.platform === 'win32')('proposes a name that can be, in the folder asked for', async () => {
+  const { asked, openFile, saveFile } = dialogs(JSON.stringify({ path: `${folder}/报告.pdf` }));
+  expect(await saveFile({ defaultPath: `${toWindows(folder)}\\a<b>?.pdf` })).toBe(
+    toWindows(`${folder}/报告.pdf`),
+  );
+  expect(asked()).toMatchObject({ kind: 'save', path: `${folder}/a_b__.pdf` });
+  await saveFile({ defaultPath: 'notes' });
+  expect(asked().path).toBe('notes');
+  mkdirSync(join(folder, 'inner'));
+  await openFile({ defaultPath: `${toWindows(folder)}\\inner` });
+  expect(asked()).toMatchObject({ kind: 'open', path: `${folder}/inner/` });
+});
