@@ -88,7 +88,14 @@ function DataRecoveryNotice({ onBackToLogin }: { onBackToLogin: () => void }) {
         <p>{lookup('datarecovery.login-first.desc')}</p>
       </div>
       <div className="cvl-auth-form">
-        <Button variant="filled" size="lg" fullWidth onClick={goLogin} data-testid="auth-data-recovery-login">
+        <Button
+          autoFocus
+          variant="filled"
+          size="lg"
+          fullWidth
+          onClick={goLogin}
+          data-testid="auth-data-recovery-login"
+        >
           {lookup('datarecovery.login-first.go')}
         </Button>
         <Button size="sm" onClick={onBackToLogin}>

@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import { useState } from 'react';
 import { Alert, Button, CheckCircleIcon, WarningIcon } from '../kit';
+import { intoView } from './into-view';
 import {
   AuthHeader,
   AuthResultCard,
@@ -117,6 +118,7 @@ export function PasswordRecoveryPage({
           onBackToLogin={onBackToLogin}
           refusedNotice={
             <Alert
+              ref={intoView}
               severity="info"
               role="status"
               data-testid="recover-notice"
