@@ -34,6 +34,10 @@ describe('a menu opened from a dialog', () => {
     await page.keyboard.press('Escape');
     await menu.waitFor({ state: 'detached' });
     expect(await hasFocus(field)).toBe(true);
+    // Faster than the menu can take the focus.
+    await page.keyboard.press('Space');
+    await page.keyboard.press('Escape');
+    await menu.waitFor({ state: 'detached' });
     expect(await dialog.isVisible()).toBe(true);
 
     await page.keyboard.press('Escape');
@@ -41,11 +45,13 @@ describe('a menu opened from a dialog', () => {
     await dialog.waitFor({ state: 'detached' });
   });
 
-  it('chooses with Enter without confirming the dialog, and opens from its chevron', async () => {
+  it('chooses with Enter without confirming the dialog, and opens from any place of its frame', async () => {
     const page = await kit.page('dialogs');
     await page.getByTestId('open-move').click();
     const select = page.getByTestId('dialog-select');
-    await select.locator('.cvl-select__chevron').click();
+    const frame = select.locator('.cvl-input-outline__field');
+    const { width } = (await frame.boundingBox())!;
+    await frame.click({ position: { x: width - 6, y: 8 } });
     const menu = page.getByRole('menu');
     await expect.poll(() => focusIsIn(menu)).toBe(true);
     await page.keyboard.press('ArrowDown');

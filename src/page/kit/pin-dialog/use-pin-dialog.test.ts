@@ -88,3 +88,13 @@ it('stays closed when a wrong answer arrives after the dialog was', async () => 
   expect(dialog().open).toBe(false);
   expect(onSettled).not.toHaveBeenCalled();
 });
+
+it('lets a late answer about the last card not close the dialog for the next one', async () => {
+  const { dialog, enter, give, onSettled } = openDialog();
+  enter('12345678');
+  act(() => dialog().hide());
+  act(() => dialog().show());
+  await give({ ok: false, reason: 'card-changed' });
+  expect(dialog().open).toBe(true);
+  expect(onSettled).not.toHaveBeenCalled();
+});

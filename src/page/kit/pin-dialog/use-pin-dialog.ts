@@ -77,10 +77,10 @@ export function usePinDialog(deps: PinDialogDeps): PinDialogControl {
       .verify(pin)
       .catch((): SpacePinResult => ({ ok: false, reason: 'unknown' }));
     if (!mounted.current) return;
-    const view = pinResultToView(result);
     // A verified PIN often changes the screen, which hides the dialog, before this answer arrives: it counts anyway.
+    if (attempt.current !== mine && !result.ok) return;
+    const view = pinResultToView(result);
     if (view === null) return settle(result);
-    if (attempt.current !== mine) return;
     busy.current = false;
     setState({ open: true, view, value: '' });
   }

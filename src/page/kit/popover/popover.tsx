@@ -84,14 +84,25 @@ export function Popover({
     if (!panelRef.current?.contains(target) && !anchorEl?.contains(target)) onClose();
   });
 
+  // The focus is still on the anchor for a moment after opening, and stays there when no entry can take it.
+  const closeFromAnchor = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    const leaves = event.key === 'Escape' || event.key === 'Tab';
+    if (!leaves || isComposing(event) || !anchorEl?.contains(event.target as Node)) return;
+    if (event.key === 'Escape') event.stopPropagation();
+    onClose();
+  });
+
   useEffect(() => {
     if (!open) return;
     const frame = requestAnimationFrame(() => setShown(true));
-    const listener = (event: PointerEvent) => closeFromOutside(event);
-    document.addEventListener('pointerdown', listener, true);
+    const pressed = (event: PointerEvent) => closeFromOutside(event);
+    const typed = (event: globalThis.KeyboardEvent) => closeFromAnchor(event);
+    document.addEventListener('pointerdown', pressed, true);
+    document.addEventListener('keydown', typed, true);
     return () => {
       cancelAnimationFrame(frame);
-      document.removeEventListener('pointerdown', listener, true);
+      document.removeEventListener('pointerdown', pressed, true);
+      document.removeEventListener('keydown', typed, true);
     };
   }, [open]);
 

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useId, useRef, useState } from 'react';
 import { classNames } from '../../lib/class-names';
 import { CheckIcon, ChevronRightIcon } from '../icons';
 import { OutlineInput } from '../input/outline-input';
@@ -47,10 +47,13 @@ export function SelectField<Value extends string>({
   const input = useRef<HTMLInputElement>(null);
   const menuId = useId();
   const chosen = options.find((option) => option.value === value);
-  const shown = open && !disabled;
+  // For good: what closes the menu must not let it open by itself later on.
+  if (disabled && open) setOpen(false);
 
-  function toggle() {
-    if (!disabled) setOpen(!open);
+  /** The whole frame is pressed, not only the text in it. */
+  function toggle(event: MouseEvent) {
+    const inFrame = (event.target as Element).closest('.cvl-input-outline__field') !== null;
+    if (inFrame && !disabled) setOpen(!open);
   }
 
   function openByKey(event: KeyboardEvent) {
@@ -66,7 +69,9 @@ export function SelectField<Value extends string>({
   }
 
   return (
-    <div ref={setRoot} className={classNames('cvl-select', className)} data-open={shown}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys open the menu from the input
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div ref={setRoot} className={classNames('cvl-select', className)} data-open={open} onClick={toggle}>
       <OutlineInput
         ref={input}
         className="cvl-select__field"
@@ -81,20 +86,13 @@ export function SelectField<Value extends string>({
         value={chosen?.label ?? ''}
         role="combobox"
         aria-haspopup="menu"
-        aria-expanded={shown}
-        aria-controls={shown ? menuId : undefined}
-        onClick={toggle}
+        aria-expanded={open}
+        aria-controls={open ? menuId : undefined}
         onKeyDown={openByKey}
-        rightIcon={
-          // biome-ignore lint/a11y/noStaticElementInteractions: the keys open the menu from the input
-          // biome-ignore lint/a11y/useKeyWithClickEvents: as above
-          <span className="cvl-select__chevron-area" onClick={toggle}>
-            <ChevronRightIcon className="cvl-select__chevron" />
-          </span>
-        }
+        rightIcon={<ChevronRightIcon className="cvl-select__chevron" />}
       />
       <Popover
-        open={shown}
+        open={open}
         anchorEl={root}
         onClose={() => setOpen(false)}
         placement="bottom-start"

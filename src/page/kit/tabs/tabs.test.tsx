@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { useState } from 'react';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { Tabs } from './tabs';
 
 afterEach(cleanup);
@@ -24,4 +24,21 @@ it('selects and focuses with the arrows, and starts at the end it is asked for',
     expect(screen.getByRole('tab', { selected: true }).textContent).toBe(expected);
     expect(document.activeElement?.textContent).toBe(expected);
   }
+});
+
+it('moves the page for a new selection, not for a new count', () => {
+  const scrolled = vi.fn();
+  Element.prototype.scrollIntoView = scrolled;
+  const strip = (value: string, count: number) => (
+    <Tabs
+      items={['a', 'b'].map((name) => ({ value: name, label: name, count }))}
+      value={value}
+      onChange={() => undefined}
+    />
+  );
+  const { rerender } = render(strip('a', 9));
+  rerender(strip('a', 10));
+  expect(scrolled).toHaveBeenCalledTimes(1);
+  rerender(strip('b', 10));
+  expect(scrolled).toHaveBeenCalledTimes(2);
 });

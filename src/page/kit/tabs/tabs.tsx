@@ -39,6 +39,7 @@ export function Tabs<Value extends string>({
   const strip = useRef<HTMLDivElement>(null);
   const tabs = useRef(new Map<string, HTMLButtonElement>());
   const [line, setLine] = useState<{ left: number; width: number } | null>(null);
+  const present = items.some((item) => item.value === value);
 
   const measure = useCallback(() => {
     const tab = tabs.current.get(value);
@@ -48,10 +49,12 @@ export function Tabs<Value extends string>({
   }, [value]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other items mean other widths
+  useLayoutEffect(measure, [measure, items]);
+
+  // For a new selection only: a count that changes must not take back what the user has scrolled meanwhile.
   useLayoutEffect(() => {
-    measure();
-    tabs.current.get(value)?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
-  }, [measure, value, items]);
+    if (present) tabs.current.get(value)?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+  }, [value, present]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other items are other elements to watch
   useEffect(() => {
@@ -93,7 +96,7 @@ export function Tabs<Value extends string>({
               data-testid={`tab-${item.value}`}
               onClick={() => onChange(item.value)}
             >
-              {item.label}
+              <span className="cvl-tabs__label">{item.label}</span>
               {item.count !== undefined && (
                 <span
                   className="cvl-tabs__count"
