@@ -94,8 +94,11 @@ class KeySlots {
 
   private async freeLeftovers(card: CardAdapter): Promise<void> {
     for (let slot = 1; slot <= GM_SLOTS; slot++) {
-      // An empty slot answers with a failure.
-      if (!this.given.has(slot)) await card.gm.destroySessionKey({ slot }).catch(() => undefined);
+      if (this.given.has(slot)) continue;
+      await card.gm.destroySessionKey({ slot }).catch((error: CardAdapterError) => {
+        // An empty slot is refused; without any answer the next ones would only wait in vain.
+        if (error.qcrdRaw === undefined) throw error;
+      });
     }
   }
 }

@@ -41,13 +41,17 @@ let link: NativeHostBindingProxy;
 
 beforeEach(() => {
   vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
   hosts = [];
   link = new NativeHostBindingProxy(() => {
     hosts.push(new HostStandIn());
     return hosts.at(-1)!;
   });
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const call = (fn: 'QCRDGetCardCnt' | 'QCRDCheckCardPresent' = 'QCRDGetCardCnt') =>
   link.call({ fn }, { timeoutMs: 30_000, generation: link.generationId });

@@ -195,6 +195,7 @@ export class NativeHostBindingProxy implements NativeHostBinding {
       clearTimeout(call.timer);
       call.reject(new NativeHostCrashError(call.fn, how));
     }
+    if (!this.disposed) console.warn(`[card-host] ended by itself: ${how}`);
     if (restarts) this.startAgain();
   }
 

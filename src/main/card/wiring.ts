@@ -28,7 +28,14 @@ export interface ClientCard {
 export function createCard(context: ClientContext, devSignals: DevSignalSource): ClientCard {
   const listeners: ((event: RendererCardEvent) => void)[] = [];
   const publish: PublishCardEvent = (topic, event) => {
-    for (const listener of listeners) listener(event);
+    for (const listener of listeners) {
+      try {
+        listener(event);
+      } catch (error) {
+        // The others, and the pages, must hear of the card all the same.
+        console.error(`[card-presence] not handled: ${event.type}`, error);
+      }
+    }
     context.events.publish(topic, event);
   };
   const real = context.env.nativeHost ? createRealCard(context, devSignals, { publish }) : null;
