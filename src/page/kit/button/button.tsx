@@ -39,20 +39,11 @@ export function Button({
   type = 'button',
   className,
   children,
-  onPointerDown,
-  onPointerUp,
-  onPointerLeave,
-  onPointerCancel,
-  onKeyDown,
-  onKeyUp,
   ref,
   ...rest
 }: ButtonProps) {
   const inert = disabled || loading;
-  const { node, press } = usePressRipple(
-    { testId: 'button-ripple', disabled: inert },
-    { onPointerDown, onPointerUp, onPointerLeave, onPointerCancel, onKeyDown, onKeyUp },
-  );
+  const { node, press } = usePressRipple({ testId: 'button-ripple', disabled: inert }, rest);
   const kept = useKeptFocus(inert, ref);
   const left = loading ? <CircularProgress size={16} /> : leftIcon;
   return (

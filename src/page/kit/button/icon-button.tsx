@@ -23,18 +23,9 @@ export function IconButton({
   type = 'button',
   className,
   children,
-  onPointerDown,
-  onPointerUp,
-  onPointerLeave,
-  onPointerCancel,
-  onKeyDown,
-  onKeyUp,
   ...rest
 }: IconButtonProps) {
-  const { node, press } = usePressRipple(
-    { center: true, testId: 'icon-button-ripple', disabled },
-    { onPointerDown, onPointerUp, onPointerLeave, onPointerCancel, onKeyDown, onKeyUp },
-  );
+  const { node, press } = usePressRipple({ center: true, testId: 'icon-button-ripple', disabled }, rest);
   return (
     <button
       {...rest}

@@ -71,6 +71,7 @@ export function Drawer({
       data-testid={testId}
       aria-labelledby={titleId}
       tabIndex={-1}
+      hidden={presence === 'gone'}
       inert={!open}
       onFocus={rememberOrigin}
       onKeyDown={keyDown}

@@ -15,18 +15,9 @@ export function PopoverMenuItem({
   className,
   disabled = false,
   type = 'button',
-  onPointerDown,
-  onPointerUp,
-  onPointerLeave,
-  onPointerCancel,
-  onKeyDown,
-  onKeyUp,
   ...rest
 }: PopoverMenuItemProps) {
-  const { node, press } = usePressRipple(
-    { testId: 'popover-item-ripple', disabled },
-    { onPointerDown, onPointerUp, onPointerLeave, onPointerCancel, onKeyDown, onKeyUp },
-  );
+  const { node, press } = usePressRipple({ testId: 'popover-item-ripple', disabled }, rest);
   return (
     <button
       {...rest}

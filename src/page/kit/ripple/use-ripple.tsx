@@ -113,7 +113,10 @@ export interface PressHandlers<E extends HTMLElement = HTMLButtonElement> {
 
 const isPressKey = (key: string) => key === 'Enter' || key === ' ';
 
-/** A ripple for the presses of a button: spread `press` onto it. The caller's own handlers run in every case. */
+/**
+ * A ripple for the presses of a button: spread `press` onto it after its other props. Their own handlers, handed in as
+ * `own`, run in every case.
+ */
 export function usePressRipple<E extends HTMLElement = HTMLButtonElement>(
   options: RippleOptions & { disabled?: boolean },
   own: PressHandlers<E>,
