@@ -55,10 +55,12 @@ export function crossingEnd(codec: ValueCodec, port: Comment, side: 'bridge' | '
       port.dispatchEvent(new Event(`text-for-${other}`));
     }
     for (const part of bytes) {
-      const carrier = part.byteLength === part.buffer.byteLength ? carriers.get(part.buffer) : undefined;
+      const isWhole = part.byteLength === part.buffer.byteLength;
+      const carrier = isWhole ? carriers.get(part.buffer) : undefined;
       // Both contexts may look into the same socket message: its bytes cross without being copied.
       if (carrier) port.dispatchEvent(carrier);
-      else port.dispatchEvent(new CustomEvent(`bytes-for-${other}`, { detail: part.slice() }));
+      else
+        port.dispatchEvent(new CustomEvent(`bytes-for-${other}`, { detail: isWhole ? part : part.slice() }));
     }
     port.data = JSON.stringify(json);
   }

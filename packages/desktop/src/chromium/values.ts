@@ -25,6 +25,9 @@ export function valueCodec(handsOn = false) {
   /** Texts of list items that can't change any more. */
   const frozenItems = new WeakMap<object, string>();
 
+  /** The list of such items that was read last, with their texts. */
+  let latest: { texts: readonly string[]; items: readonly unknown[] } = { texts: [], items: [] };
+
   /** Whether JSON says everything about a value: then it needs no marks and no copy. */
   function isPlain(item: unknown): boolean {
     if (typeof item === 'number') return Number.isFinite(item);
@@ -142,6 +145,8 @@ export function valueCodec(handsOn = false) {
           const text = texts[content as number] ?? 'null';
           return handsOn ? unreadField(text) : readField(text);
         }
+        case 'items':
+          return readItems(texts[content as number] ?? '[]');
         case 'date':
           return new Date(restore(content) as number);
         case 'map':
@@ -157,8 +162,29 @@ export function valueCodec(handsOn = false) {
   }
 
   function readField(text: string): unknown {
-    const json = JSON.parse(text);
-    return text.includes(`"${MARK}"`) ? unpack({ json, bytes: [] }) : json;
+    const texts: string[] = [];
+    // Every second part is a list of frozen items (see `writeField`).
+    const rest = text
+      .split('\t')
+      .map((part, at) => (at % 2 === 0 ? part : `{"${MARK}":["items",${texts.push(part) - 1}]}`))
+      .join('');
+    const json = JSON.parse(rest);
+    return rest.includes(`"${MARK}"`) ? unpack({ json, bytes: [], texts }) : json;
+  }
+
+  /** An item that says the same as last time is the same object again, and therefore frozen. */
+  function readItems(text: string): unknown[] {
+    const texts = text.slice(1, -1).split(',\n');
+    const items = texts.map((item, at) =>
+      item === latest.texts[at] ? latest.items[at] : freeze(JSON.parse(item)),
+    );
+    latest = { texts, items };
+    return [...items];
+  }
+
+  function freeze(item: unknown): unknown {
+    if (typeof item === 'object' && item !== null) Object.values(Object.freeze(item)).forEach(freeze);
+    return item;
   }
 
   /** Stands for the field, and becomes it as soon as somebody looks into it. */
@@ -203,7 +229,10 @@ export function valueCodec(handsOn = false) {
     return record;
   }
 
-  /** As JSON; of a long list's frozen items only those that were not sent before are written anew. */
+  /**
+   * As JSON; of a long list's frozen items only those that were not sent before are written anew. Such a list stands
+   * between tabs and its items in lines of their own, which JSON has no other use for: so the reader finds them.
+   */
   function writeField(field: unknown, pieces: string[]): void {
     if (typeof field !== 'object' || field === null) {
       pieces.push(JSON.stringify(field));
@@ -217,8 +246,8 @@ export function valueCodec(handsOn = false) {
     } else if (field.length < LONG || !Object.isFrozen(field[0])) {
       pieces.push(JSON.stringify(field));
     } else {
-      for (const [at, item] of field.entries()) pieces.push(at === 0 ? '[' : ',', jsonOfItem(item));
-      pieces.push(']');
+      for (const [at, item] of field.entries()) pieces.push(at === 0 ? '\t[' : ',\n', jsonOfItem(item));
+      pieces.push(']\t');
     }
   }
 
