@@ -37,8 +37,9 @@ export function checkAllocSize(size: unknown): void {
   require(typeof size === 'bigint' && size > 0n, `allocSize must be a positive bigint (got ${size})`);
 }
 
-export function checkNewSize(size: bigint): void {
-  require(size > 0n && size % 512n === 0n, 'newSize must be a positive multiple of 512');
+export function checkNewSize(size: unknown): void {
+  const whole = typeof size === 'bigint' && size > 0n && size % 512n === 0n;
+  require(whole, 'newSize must be a positive multiple of 512');
 }
 
 export function checkSignData(data: unknown): void {

@@ -8,5 +8,6 @@ export * from './ports/f44-mac-port';
 export * from './ports/f45-port';
 export * from './presence-debug';
 export * from './presence-host';
+export * from './projection';
 export * from './session-gate';
 export * from './supervisor';

@@ -42,6 +42,10 @@ export class PollFrequencyGovernor {
     this.minimizedOrLocked = minimizedOrLocked;
   }
 
+  isSensitive(): boolean {
+    return this.sensitive;
+  }
+
   isHighFrequency(): boolean {
     return this.sensitive || this.now() - this.lastSensitiveAt < this.holdMs;
   }
