@@ -10,8 +10,8 @@ export class CopyFailure extends Error {
   }
 }
 
-/** Records and lists made here: frozen through and through, so they are shared instead of copied again. */
-const made = new WeakSet<object>();
+/** Records and lists known to be frozen through and through: they are shared instead of copied again. */
+const lasting = new WeakSet<object>();
 
 /** Deeper than any record of ours, so it may run in a circle. */
 const MAX_DEPTH = 64;
@@ -43,7 +43,8 @@ function copyWhole(value: unknown, previous: unknown): { copy: unknown; others: 
   const others: object[] = [];
   try {
     const copy = copyOf(value, previous, others, 0);
-    return { copy: copy === previous && isContainer(copy) ? madeHere(shallowCopy(copy)) : copy, others };
+    const isShared = isContainer(copy) && (copy === previous || copy === value);
+    return { copy: isShared ? freeze(shallowCopy(copy)) : copy, others };
   } catch (error) {
     if (error !== TOO_DEEP) throw error;
     // The engine's copy knows its way in circles.
@@ -57,7 +58,7 @@ function copyOf(value: unknown, previous: unknown, others: object[], depth: numb
     // The engine's own copy refuses functions and symbols, in its own words.
     return typeof value === 'function' || typeof value === 'symbol' ? structuredClone(value) : value;
   }
-  if (made.has(value)) return value;
+  if (isLasting(value, depth)) return isContainer(previous) && isEqual(value, previous) ? previous : value;
   if (depth > MAX_DEPTH) throw TOO_DEEP;
   if (Array.isArray(value)) return copyOfList(value, previous, others, depth);
   if (isRecord(value)) return copyOfRecord(value, previous, others, depth);
@@ -80,7 +81,7 @@ function copyOfRecord(
     const counterpart = earlier !== undefined && Object.hasOwn(earlier, key) ? earlier[key] : undefined;
     copy[key] = copyOf(copy[key], counterpart, others, depth + 1);
   }
-  return madeHere(copy);
+  return freeze(copy);
 }
 
 /** For records, lists and what they hold; anything else is equal only to itself. */
@@ -123,20 +124,34 @@ function copyOfList(
     same &&= Object.is(part, earlier[at]);
     return part;
   });
-  return same ? earlier : madeHere(copy);
+  return same ? earlier : freeze(copy);
+}
+
+/** Also what others have frozen: most of a long list arrives as the same records as before. */
+function isLasting(value: object, depth: number): boolean {
+  if (lasting.has(value)) return true;
+  if (!Object.isFrozen(value) || depth > MAX_DEPTH || !(Array.isArray(value) || isRecord(value)))
+    return false;
+  const isWhole = Object.values(value).every((part) =>
+    typeof part === 'object' && part !== null
+      ? isLasting(part, depth + 1)
+      : typeof part !== 'function' && typeof part !== 'symbol',
+  );
+  if (isWhole) lasting.add(value);
+  return isWhole;
 }
 
 function idOf(item: unknown): unknown {
   return typeof item === 'object' && item !== null ? (item as { id?: unknown }).id : undefined;
 }
 
-function madeHere<Container extends object>(container: Container): Container {
-  made.add(container);
+function freeze<Container extends object>(container: Container): Container {
+  lasting.add(container);
   return Object.freeze(container);
 }
 
 function isContainer(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && made.has(value);
+  return typeof value === 'object' && value !== null && lasting.has(value);
 }
 
 function shallowCopy(value: object): object {

@@ -64,6 +64,17 @@ describe('StateAtom', () => {
     expect(atom.get().tasks).toBe(after);
   });
 
+  it('takes over what others have frozen, but not their record itself', () => {
+    const item = Object.freeze({ steps: Object.freeze([1]) });
+    const given = Object.freeze({ list: Object.freeze([item, Object.freeze({ steps: [1] })]) });
+    const atom = atoms.create('a', given);
+    expect(atom.get()).toEqual(given);
+    expect(atom.get()).not.toBe(given);
+    expect(atom.get().list[0]).toBe(item);
+    expect(Object.isFrozen(atom.get().list[1]?.steps)).toBe(true);
+    expect(Object.isFrozen(given.list[1]?.steps)).toBe(false);
+  });
+
   it('keeps apart what only looks alike', () => {
     const atom = atoms.create<unknown>('a', { a: undefined, list: [] });
     for (const value of [{ b: undefined, list: [] }, { b: undefined, list: {} }, { b: undefined }]) {

@@ -68,19 +68,24 @@ describe('large fields', () => {
     const halfFrozen = Object.freeze({ steps: [{ done: 0 }] });
     const list: unknown[] = [...Array.from({ length: 500 }, (_, n) => frozen(n)), halfFrozen];
     const codec = valueCodec();
+    let received = { payload: { list: [] as unknown[] } };
+    const read = valueCodec().reader((_head, value) => {
+      received = value as typeof received;
+    });
     const travelled = () => {
-      let received: unknown;
-      const read = valueCodec().reader((_head, value) => {
-        received = value;
-      });
       for (const part of codec.write({ kind: 'window' }, { payload: { list, more: 'é', none: undefined } })) {
         read(part as string);
       }
       return received;
     };
-    expect(travelled()).toEqual({ payload: { list, more: 'é' } });
+    const first = travelled();
+    expect(first).toEqual({ payload: { list, more: 'é' } });
     halfFrozen.steps[0]!.done = 5;
     list[7] = frozen(7000);
-    expect(travelled()).toEqual({ payload: { list, more: 'é' } });
+    const second = travelled();
+    expect(second).toEqual({ payload: { list, more: 'é' } });
+    // What says the same arrives as the same record, so that nobody has to compare it.
+    const changed = second.payload.list.flatMap((item, at) => (item === first.payload.list[at] ? [] : at));
+    expect(changed).toEqual([7, 500]);
   });
 });
