@@ -103,6 +103,19 @@ it('registers a number once, and keeps the ticket until it has served', async ()
   expect((await ticket('recover', '13900000000')).body.code).toBe('F50_PHONE_NOT_REGISTERED');
 });
 
+it('takes the SMS code itself where there is no ticket', async () => {
+  await post('/account/send-sms', { phone: PHONE, purpose: 'register' });
+  const attempt = (smsCode?: string) =>
+    post('/account/register', { phone: PHONE, password: 'abcd1234', smsCode, ...DEVICE });
+  expect((await attempt()).body.code).toBe('F50_REGISTRATION_EXPIRED');
+  expect((await attempt(codes.get(PHONE))).status).toBe(200);
+  expect((await attempt(codes.get(PHONE))).body.code).toBe('F50_REGISTRATION_EXPIRED');
+  await post('/account/send-sms', { phone: PHONE, purpose: 'recover' });
+  const reset = { phone: PHONE, newPassword: 'wxyz6789', smsCode: codes.get(PHONE) };
+  expect((await post('/account/recover-password', reset)).status).toBe(200);
+  expect((await login('wxyz6789')).status).toBe(200);
+});
+
 it('signs in on a known device in place of its former session, under the same device id', async () => {
   const first = await register();
   const second = await login();

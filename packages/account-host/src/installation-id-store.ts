@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type SmallFiles, smallFiles } from '@corvel/windows-files';
 import { canProtect, type ProtectedStorageCodec } from './protected-storage';
+import { recordOf } from './record-of';
 
 /** The protected copy of the installation's id. */
 export interface InstallationIdKeychain {
@@ -174,9 +175,7 @@ function failClosed(diagnostic: string): InstallationIdResolution {
 }
 
 function isSentinel(value: unknown): value is Sentinel {
-  if (typeof value !== 'object' || value === null) return false;
-  const { schemaVersion, installationId, storageEpoch, rotateState, createdAt, updatedAt } =
-    value as Partial<Sentinel>;
+  const { schemaVersion, installationId, storageEpoch, rotateState, createdAt, updatedAt } = recordOf(value);
   return (
     schemaVersion === 1 &&
     typeof installationId === 'string' &&

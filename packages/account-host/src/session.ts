@@ -1,3 +1,5 @@
+import { recordOf } from './record-of';
+
 /** What the server says of the device that signed in. Kept whole, whatever else it holds. */
 export interface AccountDeviceSession {
   accountDeviceId: string;
@@ -55,8 +57,4 @@ export function isFreshSession(session: AccountSession, nowMs: number): boolean 
 
 function isText(value: unknown): boolean {
   return typeof value === 'string' && value !== '';
-}
-
-function recordOf(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 }

@@ -3,7 +3,7 @@ import { type FormEvent, useEffect, useState } from 'react';
 import type { AccountFailureReason } from '#shared/account';
 import { Alert, Button, OutlineInput } from '../kit';
 import { intoView } from './into-view';
-import { BRIDGE_DEPS, Checkbox, loginOnce, MOBILE_PHONE_PATTERN, type PageDeps, PasswordField } from './kit';
+import { BRIDGE_DEPS, Checkbox, loginOnce, type PageDeps, PasswordField, phoneError } from './kit';
 import { useFieldErrors } from './use-field-errors';
 
 /** From the press to a refusal: a quick one looks like a slow one. */
@@ -150,11 +150,6 @@ export function LoginForm({
       </div>
     </form>
   );
-}
-
-export function phoneError(phone: string): TextKey | undefined {
-  if (phone.trim() === '') return 'auth.login.error.phone-required';
-  return MOBILE_PHONE_PATTERN.test(phone) ? undefined : 'auth.login.error.phone-invalid';
 }
 
 /** Whether the user is here because the week of staying signed in has ended. */

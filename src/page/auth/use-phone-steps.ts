@@ -1,8 +1,7 @@
 import type { TextKey } from '@corvel/i18n';
 import { useEffect, useState } from 'react';
 import type { AccountActionResult, AccountFailureReason } from '#shared/account';
-import { hasOtherCharacters, PASSWORD_PATTERN, registerErrorKey, SMS_CODE_PATTERN } from './kit';
-import { phoneError } from './login-form';
+import { hasOtherCharacters, PASSWORD_PATTERN, phoneError, registerErrorKey, SMS_CODE_PATTERN } from './kit';
 import { type FieldErrorControl, useFieldErrors } from './use-field-errors';
 
 export type AccountField = 'phone' | 'smsCode' | 'password' | 'confirm' | 'agree';

@@ -4,10 +4,11 @@ import {
   InMemorySessionStore,
   isFreshSession,
   isValidSession,
+  recordOf,
   type SessionStore,
   type TransportAnswer,
 } from '@corvel/account-host';
-import { AuthErrorRouter, type RevokedReason, recordOf } from './auth-error-router';
+import { AuthErrorRouter, type RevokedReason } from './auth-error-router';
 import { codeOf, F40Error } from './f40-error';
 
 export type AuthState =

@@ -1,4 +1,4 @@
-import type { TransportAnswer } from '@corvel/account-host';
+import { recordOf, type TransportAnswer } from '@corvel/account-host';
 
 /** What a request acts for: only in a card's scope can an answer revoke that card's binding. */
 export const CARD_SCOPES = [
@@ -83,8 +83,4 @@ function reasonOf(code: unknown): RevokedReason | undefined {
 
 function isCode(code: unknown): code is string {
   return typeof code === 'string' && code !== '';
-}
-
-export function recordOf(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 }

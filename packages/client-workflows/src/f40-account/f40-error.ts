@@ -1,5 +1,4 @@
-import type { TransportAnswer } from '@corvel/account-host';
-import { recordOf } from './auth-error-router';
+import { recordOf, type TransportAnswer } from '@corvel/account-host';
 
 /** An account request that the server refused, or that needs a session where there is none. */
 export class F40Error extends Error {

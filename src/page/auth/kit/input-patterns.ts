@@ -1,5 +1,12 @@
+import type { TextKey } from '@corvel/i18n';
+
 /** A mainland mobile number, blanks around it allowed. */
 export const MOBILE_PHONE_PATTERN = /^\s*1[3-9]\d{9}\s*$/;
+
+export function phoneError(phone: string): TextKey | undefined {
+  if (phone.trim() === '') return 'auth.login.error.phone-required';
+  return MOBILE_PHONE_PATTERN.test(phone) ? undefined : 'auth.login.error.phone-invalid';
+}
 
 export const SMS_CODE_PATTERN = /^\s*\d{6}\s*$/;
 
