@@ -131,6 +131,26 @@ it('signs in on a known device in place of its former session, under the same de
   expect((await login()).status).toBe(200);
 });
 
+it('answers the signed-in account about itself until it signs out', async () => {
+  const session = await register();
+  const headers = headersOf(session);
+  const reauth = (password: string) =>
+    post('/account/password-reauth', { password, reauthContext: 'pin-reset' }, headers);
+  // A 401 too, but one that leaves the session alone.
+  expect(await reauth('wrong123')).toMatchObject({ status: 401, body: { code: 'F40_BAD_CREDENTIALS' } });
+  const proof = (await reauth('abcd1234')).body.passwordReauthProof as string;
+  const { userId } = session.body as unknown as SessionRecord;
+  expect(service.world.tickets.holds(proof, 'pin-reset', userId)).toBe(true);
+  expect(service.world.tickets.holds(proof, 'card-loss-recover', userId)).toBe(false);
+
+  await send('PATCH', '/account/me', { nickname: '小明' }, headers);
+  expect((await me(session)).body).toMatchObject({ nickname: '小明', avatarUrl: null });
+  const renewed = await post('/account/refresh-token', undefined, headers);
+  expect([(await me(session)).status, (await me(renewed)).status]).toEqual([401, 200]);
+  expect((await post('/account/logout', undefined, headersOf(renewed))).status).toBe(200);
+  expect(await me(renewed)).toMatchObject({ status: 401, body: { reason: 'invalid' } });
+});
+
 it('ends every session when the password is reset, and all after seven days', async () => {
   const sessions = [await register(), await login('abcd1234', 'other')];
   const { recoveryTicket } = (await ticket('recover')).body;

@@ -197,7 +197,7 @@ export function accountEndpoints({ accounts, sessions, sms, tickets, limits, sto
       handle: async ({ caller, body }) => {
         const account = accounts.get(caller.userId);
         if (!(await checkPassword(account, account.phone, body.password))) {
-          throw new Refusal(403, 'F40_BAD_CREDENTIALS', 'the password is wrong');
+          throw new Refusal(401, 'F40_BAD_CREDENTIALS', 'the password is wrong');
         }
         return { passwordReauthProof: tickets.issue(body.reauthContext, caller.userId) };
       },
