@@ -11,9 +11,12 @@ export { recordOf } from './record-of';
 export {
   type AccountDeviceSession,
   type AccountSession,
+  type CardFlowSession,
+  cardFlowSessionOf,
   InMemorySessionStore,
   isFreshSession,
   isValidSession,
   REMEMBER_MAX_AGE_MS,
   type SessionStore,
+  sessionHeaders,
 } from './session';

@@ -18,6 +18,23 @@ export interface AccountSession {
   registeredAt: unknown;
 }
 
+/** The signed-in account as the server's clients see it. */
+export interface CardFlowSession {
+  authToken: string;
+  accountDeviceId: string;
+  userId: string;
+}
+
+export function cardFlowSessionOf(session: AccountSession): CardFlowSession {
+  const { authToken, accountDeviceSession, userId } = session;
+  return { authToken, accountDeviceId: accountDeviceSession.accountDeviceId, userId };
+}
+
+/** The headers by which the server knows the signed-in account. */
+export function sessionHeaders({ authToken, accountDeviceId }: CardFlowSession): Record<string, string> {
+  return { authorization: `Bearer ${authToken}`, 'x-account-device-id': accountDeviceId };
+}
+
 export interface SessionStore {
   load(): AccountSession | null;
   persist(session: AccountSession): void;

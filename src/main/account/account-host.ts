@@ -1,8 +1,13 @@
-import type { HttpTransport, SessionStore } from '@corvel/account-host';
+import {
+  type CardFlowSession,
+  cardFlowSessionOf,
+  type HttpTransport,
+  type SessionStore,
+} from '@corvel/account-host';
 import { AccountClient } from '@corvel/client-workflows';
 import type { AccountActionResult, AccountStateView } from '#shared/account';
 import { fieldOf, strOf } from '../handlers/frame';
-import type { AccountPort, CardFlowSession } from './account-port';
+import type { AccountPort } from './account-port';
 import {
   classifyAccountError,
   LOGIN_CODE_REASON,
@@ -57,9 +62,7 @@ export class AccountHost implements AccountPort {
 
   sessionForCardFlows(): CardFlowSession | null {
     const session = this.client.getSession();
-    if (!session) return null;
-    const { authToken, accountDeviceSession, userId } = session;
-    return { authToken, accountDeviceId: accountDeviceSession.accountDeviceId, userId };
+    return session && cardFlowSessionOf(session);
   }
 
   async requestPasswordReauth(password: string, context: string): Promise<string> {

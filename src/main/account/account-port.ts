@@ -1,11 +1,5 @@
+import type { CardFlowSession } from '@corvel/account-host';
 import type { AccountActionResult, AccountStateView } from '#shared/account';
-
-/** What server clients need of the signed-in session. */
-export interface CardFlowSession {
-  authToken: string;
-  accountDeviceId: string;
-  userId: string;
-}
 
 /** The account as the rest of the main process sees it. Parameters come from the page, unchecked. */
 export interface AccountPort {

@@ -1,3 +1,4 @@
+import { type CardFlowSession, sessionHeaders } from '@corvel/account-host';
 import {
   type CardRequestSigner,
   classifyHttpFailure,
@@ -5,7 +6,6 @@ import {
   type ServerApiReason,
   XCARDSIG_HEADERS,
 } from '@corvel/contract';
-import type { CardFlowSession } from '../account/account-port';
 
 const TIMEOUT_MS = 15_000;
 
@@ -91,10 +91,7 @@ export abstract class ServerApiClient {
   ): Promise<ServerApiResult<T>> {
     const session = this.options.session();
     if (!session) return refusal('unauthenticated');
-    const headers: Record<string, string> = {
-      authorization: `Bearer ${session.authToken}`,
-      [XCARDSIG_HEADERS.accountDeviceId]: session.accountDeviceId,
-    };
+    const headers = sessionHeaders(session);
     const bodyBytes = bytesOf(body);
     if (bodyBytes) {
       headers['content-type'] = body === bodyBytes ? 'application/octet-stream' : 'application/json';

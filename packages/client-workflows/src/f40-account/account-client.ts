@@ -1,11 +1,13 @@
 import {
   type AccountSession,
+  cardFlowSessionOf,
   type HttpTransport,
   InMemorySessionStore,
   isFreshSession,
   isValidSession,
   recordOf,
   type SessionStore,
+  sessionHeaders,
   type TransportAnswer,
 } from '@corvel/account-host';
 import { AuthErrorRouter, type RevokedReason } from './auth-error-router';
@@ -156,7 +158,7 @@ export class AccountClient {
     const session = this.store.load();
     this.signOutHere();
     if (!session) return;
-    const request = { method: 'POST', path: '/account/logout', headers: sessionHeaders(session) };
+    const request = { method: 'POST', path: '/account/logout', headers: headersOf(session) };
     this.options.transport(request).catch(() => undefined);
   }
 
@@ -220,7 +222,7 @@ export class AccountClient {
     const session = this.store.load();
     if (!session) throw new F40Error('F40_NOT_AUTHENTICATED', 401, 'no active session');
     const { authToken } = session;
-    const headers = sessionHeaders(session);
+    const headers = headersOf(session);
     const answer = await this.options.transport({ method, path, headers, body });
     switch (this.router.route(answer, { scope: 'account-scoped', authToken, probeOnMalformed: true })) {
       case 'forced-logout':
@@ -241,7 +243,7 @@ export class AccountClient {
     const session = this.store.load();
     if (session?.authToken !== authToken) return Promise.resolve('revoked');
     if (this.probe?.authToken === authToken) return this.probe.outcome;
-    const request = { method: 'GET', path: '/account/me', headers: sessionHeaders(session) };
+    const request = { method: 'GET', path: '/account/me', headers: headersOf(session) };
     const outcome = this.options.transport(request).then(
       ({ status }) => (status === 200 ? 'alive' : 'revoked'),
       () => 'revoked' as const,
@@ -255,12 +257,8 @@ export class AccountClient {
   }
 }
 
-/** The headers by which the server knows the signed-in account. */
-export function sessionHeaders(session: AccountSession): Record<string, string> {
-  return {
-    authorization: `Bearer ${session.authToken}`,
-    'x-account-device-id': session.accountDeviceSession.accountDeviceId,
-  };
+function headersOf(session: AccountSession): Record<string, string> {
+  return sessionHeaders(cardFlowSessionOf(session));
 }
 
 function proofOf<Ticket extends string>(input: Proof<Ticket>, ticket: Ticket): Record<string, string> {

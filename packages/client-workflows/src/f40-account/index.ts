@@ -1,4 +1,4 @@
-export { AccountClient, type AuthState, sessionHeaders } from './account-client';
+export { AccountClient, type AuthState } from './account-client';
 export {
   AuthErrorRouter,
   type AuthRouteDecision,
