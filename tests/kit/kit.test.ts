@@ -62,6 +62,19 @@ describe('a menu opened from a dialog', () => {
   });
 });
 
+it.each(['Enter', 'Space'])('takes %s for one press, however long it is held', async (key) => {
+  const page = await kit.page('fields');
+  const field = page.getByTestId('folder-select').getByRole('combobox');
+  const menu = page.getByRole('menu');
+  await field.focus();
+  await page.keyboard.down(key);
+  await expect.poll(() => focusIsIn(menu)).toBe(true);
+  await page.keyboard.down(key);
+  await page.keyboard.up(key);
+  expect(await field.inputValue()).toBe('合同');
+  expect(await menu.getAttribute('data-shown')).toBe('true');
+});
+
 it('keeps Tab inside a dialog in both directions', async () => {
   const page = await kit.page('dialogs');
   await page.getByTestId('open-move').click();
