@@ -45,6 +45,18 @@ it('finds folders by name and assets by their whole file name', () => {
   expect(screen.getByText('没有匹配的资料')).toBeTruthy();
 });
 
+it('searches for the word that an input method gives, not for the letters on the way to it', () => {
+  render(
+    <AssetPickerList listing={ROOT} busy={false} onOpenFolder={() => undefined} onPick={() => undefined} />,
+  );
+  const field = screen.getByRole<HTMLInputElement>('searchbox');
+  fireEvent.input(field, { target: { value: 'rea' }, isComposing: true });
+  expect(field.value).toBe('rea');
+  expect(rows()).toHaveLength(3);
+  fireEvent.compositionEnd(field);
+  expect(rows()).toEqual(['readme']);
+});
+
 it('shows each folder unfiltered and leads back out of it', () => {
   const onOpenFolder = vi.fn();
   const view = (listing: PickerListing) => (

@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import { useState } from 'react';
 import { formatBytes } from '../../lib/format-bytes';
+import { useSearchText } from '../../lib/use-search-text';
 import { Breadcrumbs } from '../breadcrumbs/breadcrumbs';
 import { FileKindIcon, fileIconKind } from '../file-icons';
 import { ChevronRightIcon, SearchIcon } from '../icons';
@@ -27,12 +28,12 @@ export interface AssetPickerListProps {
 
 /** A small browser of the vault's folders for picking one asset. */
 export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPickerListProps) {
-  const [search, setSearch] = useState('');
+  const search = useSearchText();
   const folder = listing?.folderId ?? null;
   const [searched, setSearched] = useState(folder);
   if (searched !== folder) {
     setSearched(folder);
-    setSearch('');
+    search.clear();
   }
 
   if (listing === null) {
@@ -43,7 +44,7 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
     );
   }
 
-  const query = search.trim().toLowerCase();
+  const query = search.query.trim().toLowerCase();
   const folders = listing.folders.filter(({ name }) => name.toLowerCase().includes(query));
   const assets = listing.assets.filter(({ name, extension }) =>
     (extension ? `${name}.${extension}` : name).toLowerCase().includes(query),
@@ -70,8 +71,7 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
           labelHidden
           placeholder={lookup('conv.file.assets.search')}
           leftIcon={<SearchIcon />}
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
+          {...search.field}
         />
       </div>
       {folders.length + assets.length === 0 ? (
