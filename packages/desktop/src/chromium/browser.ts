@@ -58,8 +58,13 @@ export function findBrowser(env: NodeJS.ProcessEnv): string {
   return found;
 }
 
-export function hasDisplay(env: NodeJS.ProcessEnv): boolean {
-  return onWindows || process.platform === 'darwin' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+/** X11 wherever there is one: only there can the title bar be taken away. */
+function screenArguments(env: NodeJS.ProcessEnv): string[] {
+  if (process.platform !== 'linux') return [];
+  if (env.DISPLAY) return ['--ozone-platform=x11'];
+  if (env.WAYLAND_DISPLAY) return ['--ozone-platform=wayland'];
+  console.log('[desktop] no display: the client runs without a visible window');
+  return ['--headless=new', '--screen-info={1920x1080}'];
 }
 
 const PREFERENCES = {
@@ -120,7 +125,6 @@ export class Browser {
     const profile = mkdtempSync(join(options.profiles, `${process.pid}-`));
     mkdirSync(join(profile, 'Guest Profile'));
     writeFileSync(join(profile, 'Guest Profile', 'Preferences'), JSON.stringify(PREFERENCES));
-    const visible = hasDisplay(process.env);
     const args = [
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
@@ -146,7 +150,7 @@ export class Browser {
       '--disable-renderer-backgrounding',
       `--window-size=${options.width},${options.height}`,
       `--class=${CLASS_NAME}`,
-      ...(visible ? ['--ozone-platform-hint=x11'] : ['--headless=new', '--screen-info={1920x1080}']),
+      ...screenArguments(process.env),
       // Chromium refuses its sandbox to root, and would say so in a bar across the window.
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
       `--app=${options.url}`,

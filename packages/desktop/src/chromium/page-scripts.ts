@@ -1,0 +1,25 @@
+import {
+  type BridgeSettings,
+  bridgeContext,
+  crossingEnd,
+  pageContext,
+  windowGrips,
+  windowManners,
+} from './page-side';
+import { valueCodec } from './values';
+
+/** The text that runs in the bridge's context, before any script of the page: its host, then its own script. */
+export function bridgeScript(settings: BridgeSettings, frameless: boolean, script: string): string {
+  return `(() => {
+    const tell = (${bridgeContext})(${crossingEnd}, (${valueCodec})(true), ${JSON.stringify(settings)});
+    if (tell === null) return;
+    (${windowManners})(${JSON.stringify(settings.page)});
+    ${frameless ? `(${windowGrips})(tell);` : ''}
+    ${script}
+  })()`;
+}
+
+/** The text that runs in the page's own context after that, and still before its scripts. */
+export function pageScript(): string {
+  return `(${pageContext})(${crossingEnd}, (${valueCodec})())`;
+}
