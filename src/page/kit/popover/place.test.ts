@@ -19,10 +19,10 @@ it.each([
     { top: 296, originY: 200 },
   ],
   [
-    'below after all, when it fits nowhere',
+    'below after all, cut to the room there, when it fits nowhere',
     { width: 100, height: 590 },
     box(100, 300, 300, 40),
-    { top: 344 },
+    { top: 344, maxHeight: 240 },
   ],
   ['16 px from the right edge', { width: 250, height: 50 }, box(900, 100, 80, 40), { left: 734 }],
 ])('opens %s', (_case, panel, anchor, expected) =>

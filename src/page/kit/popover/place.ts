@@ -10,6 +10,8 @@ export interface PopoverPlace {
   originX: number;
   originY: number;
   minWidth?: number;
+  /** The room there is, for a panel that is taller. */
+  maxHeight?: number;
 }
 
 const MARGIN = 16;
@@ -21,13 +23,16 @@ export function placeBelow(panel: Size, anchor: DOMRect, view: Size): PopoverPla
   const left = Math.min(Math.max(MARGIN, anchor.left), Math.max(MARGIN, view.width - MARGIN - width));
   const below = anchor.bottom + GAP;
   const above = anchor.top - GAP - panel.height;
-  const flips = below + panel.height > view.height - MARGIN && above >= MARGIN;
+  const room = view.height - MARGIN - below;
+  const fits = panel.height <= room;
+  const flips = !fits && above >= MARGIN;
   return {
     left,
     top: flips ? above : below,
     originX: 0,
     originY: flips ? panel.height : 0,
     minWidth: anchor.width,
+    maxHeight: fits || flips ? undefined : room,
   };
 }
 

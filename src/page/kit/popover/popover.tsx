@@ -58,8 +58,13 @@ export function Popover({
   const settle = useCallback(() => {
     const panel = panelRef.current;
     if (panel === null || anchorEl === null) return;
-    // The offset size: the box as drawn is still growing.
+    // Its whole size, though the box as drawn may still grow, or be cut to the room below the anchor.
+    const { style, scrollTop } = panel;
+    const { maxHeight } = style;
+    style.maxHeight = '';
     const size = { width: panel.offsetWidth, height: panel.offsetHeight };
+    style.maxHeight = maxHeight;
+    panel.scrollTop = scrollTop;
     const view = { width: window.innerWidth, height: window.innerHeight };
     const compute = placement === 'left' ? placeLeft : placeBelow;
     setPlace(compute(size, anchorEl.getBoundingClientRect(), view));
@@ -154,6 +159,7 @@ export function Popover({
         left: place.left,
         top: place.top,
         minWidth: place.minWidth,
+        maxHeight: place.maxHeight,
         transformOrigin: `${place.originX}px ${place.originY}px`,
       }
     : { left: 0, top: 0, visibility: 'hidden' as const };
