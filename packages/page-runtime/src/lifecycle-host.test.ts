@@ -142,6 +142,12 @@ describe('LifecycleHost', () => {
     expect(sources()).toEqual(['abort-signal']);
   });
 
+  it('ends once, although a handler of its end asks for it again', async () => {
+    host.onPhase('destroy', () => void host.destroy());
+    await host.destroy();
+    expect(host.history().map(({ next }) => next)).toEqual(['destroy']);
+  });
+
   it('is the only one on its bus, for good', async () => {
     await host.destroy();
     expect(() => createLifecycleHost({ bus })).toThrow('bus already has a LifecycleHost attached');

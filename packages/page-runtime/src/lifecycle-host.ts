@@ -233,7 +233,8 @@ export class LifecycleHost {
 
   /** Never fails. Waits for a transition under way. */
   destroy(): Promise<void> {
-    this.#destroying ??= this.#destroyOnce();
+    // Begun a moment later: whoever is told of it may call this again.
+    this.#destroying ??= Promise.resolve().then(() => this.#destroyOnce());
     return this.#destroying;
   }
 

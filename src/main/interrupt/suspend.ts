@@ -10,6 +10,10 @@ export function projectContinuation(raw: unknown): ContinuationProjection {
 function kindText(raw: unknown): string {
   const kind = typeof raw === 'object' && raw !== null ? (raw as { kind?: unknown }).kind : undefined;
   if (kind === undefined) return '(not-an-object)';
-  // A record from outside may carry a `toString` that can't be called.
-  return typeof kind === 'object' && kind !== null ? Object.prototype.toString.call(kind) : String(kind);
+  try {
+    return String(kind);
+  } catch {
+    // A record from outside may carry a `toString` that can't be called.
+    return Object.prototype.toString.call(kind);
+  }
 }
