@@ -72,6 +72,20 @@ it('shows each folder unfiltered and leads back out of it', () => {
   expect(onOpenFolder).toHaveBeenCalledExactlyOnceWith(null);
 });
 
+it('takes the focus along into a folder', () => {
+  const view = (listing: PickerListing | null) => (
+    <AssetPickerList listing={listing} busy={false} onOpenFolder={() => undefined} onPick={() => undefined} />
+  );
+  const { rerender } = render(view(CHILD));
+  const back = screen.getByRole('button', { name: '全部资产' });
+  back.focus();
+  fireEvent.click(back);
+  rerender(view(null));
+  expect(document.activeElement?.textContent).toBe('正在读取');
+  rerender(view(ROOT));
+  expect(document.activeElement?.textContent).toBe('Report drafts');
+});
+
 it('starts no second pick while one is prepared', () => {
   const onPick = vi.fn();
   render(<AssetPickerList listing={ROOT} busy={true} onOpenFolder={onPick} onPick={onPick} />);

@@ -1,5 +1,5 @@
 import { lookup } from '@corvel/i18n';
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { formatBytes } from '../../lib/format-bytes';
 import { useSearchText } from '../../lib/use-search-text';
 import { Breadcrumbs } from '../breadcrumbs/breadcrumbs';
@@ -36,9 +36,28 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
     search.clear();
   }
 
+  // What was pressed to open a folder goes with the old listing. The focus waits on the line meanwhile and goes on at
+  // the first row, unless the user has moved it.
+  const line = useRef<HTMLParagraphElement>(null);
+  const picker = useRef<HTMLDivElement>(null);
+  const rows = useRef<HTMLUListElement>(null);
+  const opening = useRef(false);
+  useLayoutEffect(() => {
+    if (!opening.current) return;
+    if (listing === null) return line.current?.focus({ preventScroll: true });
+    opening.current = false;
+    const next = (rows.current ?? picker.current)?.querySelector('button');
+    if (document.activeElement === document.body) next?.focus({ preventScroll: true });
+  }, [listing]);
+
+  function open(id: string | null) {
+    opening.current = true;
+    onOpenFolder(id);
+  }
+
   if (listing === null) {
     return (
-      <p className="cvl-asset-picker__line" role="status">
+      <p ref={line} className="cvl-asset-picker__line" role="status" tabIndex={-1}>
         {lookup('conv.contacts.loading')}
       </p>
     );
@@ -53,13 +72,13 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
     {
       key: 'root',
       label: lookup('conv.file.assets.root'),
-      onClick: listing.path.length > 0 ? () => onOpenFolder(null) : undefined,
+      onClick: listing.path.length > 0 ? () => open(null) : undefined,
     },
-    ...listing.path.map(({ id, name }) => ({ key: id, label: name, onClick: () => onOpenFolder(id) })),
+    ...listing.path.map(({ id, name }) => ({ key: id, label: name, onClick: () => open(id) })),
   ];
 
   return (
-    <div className="cvl-asset-picker" data-testid="add-file-assets-list">
+    <div ref={picker} className="cvl-asset-picker" data-testid="add-file-assets-list">
       <div className="cvl-asset-picker__toolbar">
         <Breadcrumbs aria-label={lookup('conv.file.from-assets')} items={places} />
         <OutlineInput
@@ -79,14 +98,14 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
           {lookup(query ? 'conv.file.assets.no-match' : 'conv.file.assets.empty')}
         </p>
       ) : (
-        <ul className="cvl-asset-picker__list">
+        <ul ref={rows} className="cvl-asset-picker__list">
           {folders.map(({ id, name }) => (
             <li key={id}>
               <button
                 type="button"
                 className="cvl-asset-picker__row"
                 disabled={busy}
-                onClick={() => onOpenFolder(id)}
+                onClick={() => open(id)}
               >
                 <FileKindIcon kind="folder" width={36} height={36} />
                 <span className="cvl-asset-picker__name">{name}</span>
