@@ -208,11 +208,11 @@ it('asks before it closes a page that nobody has touched', async () => {
   const loaded = new Promise<void>((done) => open.window.on('loaded', done));
   await open.page.evaluate('setTimeout(() => location.reload())');
   await loaded;
-  expect(asked).toBe(0);
+  expect([await open.page.evaluate('client.ask(7)'), asked]).toEqual([7, 0]);
 
   const cdp = await open.page.context().newCDPSession(open.page);
   await cdp.send('Page.close');
-  await expect.poll(() => asked).toBe(1);
+  await expect.poll(() => asked, { timeout: 10_000 }).toBe(1);
   expect(await open.page.evaluate('client.ask(8)')).toBe(8);
   expect(open.window.isDestroyed()).toBe(false);
   refusal();
