@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws';
+import type { WindowNews } from './bridge-context';
 import type { PageServer } from './page-server';
-import type { WindowNews } from './page-side';
 import { type MessageHead, valueCodec } from './values';
 
 const codec = valueCodec();

@@ -1,12 +1,7 @@
-import {
-  type BridgeSettings,
-  bridgeContext,
-  crossingEnd,
-  pageContext,
-  windowGrips,
-  windowManners,
-} from './page-side';
+import { type BridgeSettings, bridgeContext } from './bridge-context';
+import { crossingEnd, pageContext } from './crossing';
 import { valueCodec } from './values';
+import { windowGrips, windowManners } from './window-manners';
 
 /** The text that runs in the bridge's context, before any script of the page: its host, then its own script. */
 export function bridgeScript(settings: BridgeSettings, frameless: boolean, script: string): string {

@@ -12,6 +12,7 @@ import type {
   WindowOptions,
 } from '..';
 import { mayGoOn, Signal } from '../signal';
+import type { WindowNews } from './bridge-context';
 import { Browser } from './browser';
 import { deferred } from './deferred';
 import { DevToolsWindow } from './dev-tools';
@@ -19,7 +20,6 @@ import type { Params } from './devtools-pipe';
 import { PageLink } from './page-link';
 import { bridgeScript, pageScript } from './page-scripts';
 import { PageServer } from './page-server';
-import type { WindowNews } from './page-side';
 import { WindowFrame } from './window-frame';
 import { askInPage, type WindowAnswer, type WindowQuestion } from './window-question';
 
