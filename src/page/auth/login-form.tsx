@@ -2,7 +2,6 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { type FormEvent, useEffect, useState } from 'react';
 import type { AccountFailureReason } from '#shared/account';
 import { Alert, Button, OutlineInput } from '../kit';
-import { intoView } from './into-view';
 import { BRIDGE_DEPS, Checkbox, loginOnce, type PageDeps, PasswordField, phoneError } from './kit';
 import { useFieldErrors } from './use-field-errors';
 
@@ -82,7 +81,7 @@ export function LoginForm({
         </Alert>
       )}
       {failure && (
-        <Alert ref={intoView} severity="error" data-testid="login-error">
+        <Alert severity="error" data-testid="login-error">
           {lookup(failure)}
         </Alert>
       )}

@@ -1,7 +1,6 @@
 import { lookup } from '@corvel/i18n';
 import { useState } from 'react';
 import { Alert, Button, CheckCircleIcon, WarningIcon } from '../kit';
-import { intoView } from './into-view';
 import {
   AuthHeader,
   AuthResultCard,
@@ -118,7 +117,6 @@ export function PasswordRecoveryPage({
           onBackToLogin={onBackToLogin}
           refusedNotice={
             <Alert
-              ref={intoView}
               severity="info"
               role="status"
               data-testid="recover-notice"

@@ -1,7 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { FormEvent, ReactNode } from 'react';
 import { Alert, Button } from '../kit';
-import { intoView } from './into-view';
 import { PasswordField } from './kit';
 import type { AccountInputIds, PhoneSteps } from './use-phone-steps';
 
@@ -51,13 +50,12 @@ export function PasswordStep({
   return (
     <form className="cvl-auth-form" noValidate onSubmit={submit} data-testid={testIds.form}>
       {passwordNotice?.kind === 'error' && (
-        <Alert ref={intoView} severity="error" data-testid={testIds.notice}>
+        <Alert severity="error" data-testid={testIds.notice}>
           {lookup(passwordNotice.key)}
         </Alert>
       )}
       {passwordNotice?.kind === 'expired' && (
         <Alert
-          ref={intoView}
           severity="error"
           data-testid={testIds.notice}
           action={

@@ -1,7 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { FormEvent, ReactNode } from 'react';
 import { Alert, Button, OutlineInput } from '../kit';
-import { intoView } from './into-view';
 import type { AccountInputIds, PhoneSteps } from './use-phone-steps';
 
 export interface PhoneStepProps {
@@ -39,7 +38,7 @@ export function PhoneStep({
   return (
     <form className="cvl-auth-form" noValidate onSubmit={submit} data-testid={testIds.form}>
       {phoneNotice?.kind === 'error' && (
-        <Alert ref={intoView} severity="error" data-testid={testIds.notice}>
+        <Alert severity="error" data-testid={testIds.notice}>
           {lookup(phoneNotice.key)}
         </Alert>
       )}

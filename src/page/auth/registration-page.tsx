@@ -3,7 +3,6 @@ import type { StateAtom } from '@corvel/page-runtime';
 import { type MouseEvent, type ReactNode, useState } from 'react';
 import type { SiteLinkKey } from '#shared/site-links';
 import { Alert, Button, WarningIcon } from '../kit';
-import { intoView } from './into-view';
 import {
   AuthHeader,
   AuthResultCard,
@@ -140,7 +139,7 @@ export function RegistrationPage({
           }}
           onBackToLogin={onBackToLogin}
           refusedNotice={
-            <Alert ref={intoView} severity="info" role="status" data-testid="register-notice">
+            <Alert severity="info" role="status" data-testid="register-notice">
               {lookup('auth.register.phone-registered')}
               <div className="cvl-auth-form__notice-actions">
                 <Button size="sm" variant="soft" onClick={onBackToLogin}>
