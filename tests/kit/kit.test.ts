@@ -208,6 +208,17 @@ it('asks for the PIN through every outcome by keyboard alone', async () => {
   await dialog.waitFor({ state: 'detached' });
 });
 
+it('starts each step of the PIN dialog at its first element, also when a button led there', async () => {
+  const page = await kit.page('pin');
+  await page.getByTestId('ask-pin').click();
+  const dialog = page.getByTestId('pin-verify-dialog');
+  await page.keyboard.type('44444444');
+  await dialog.getByRole('button', { name: '验证并继续' }).click();
+  await expect.poll(() => hasFocus(dialog.getByRole('button', { name: '返回' }))).toBe(true);
+  await dialog.getByRole('button', { name: '重新检查状态' }).click();
+  await expect.poll(() => hasFocus(dialog.getByTestId('pin-verify-field').locator('input'))).toBe(true);
+});
+
 it('shows four messages at most and keeps the one under the pointer', async () => {
   const page = await kit.page('messages');
   await page.clock.install();

@@ -10,7 +10,12 @@ export type PinDialogView =
       remaining?: number;
     }
   | { kind: 'locked' }
-  | { kind: 'unknown'; canRecheck?: boolean };
+  | {
+      kind: 'unknown';
+      canRecheck?: boolean;
+      /** The look is under way. */
+      checking?: boolean;
+    };
 
 /** What follows from a verification; null closes the dialog. */
 export function pinResultToView(result: SpacePinResult): PinDialogView | null {

@@ -128,7 +128,7 @@ export function PinVerifyDialog({
           </Button>
         )}
         {view.kind === 'unknown' && view.canRecheck && onRecheck && (
-          <Button variant="filled" onClick={onRecheck}>
+          <Button variant="filled" loading={view.checking} onClick={onRecheck}>
             {lookup('pin.verify.recheck')}
           </Button>
         )}

@@ -89,6 +89,7 @@ export function usePinDialog(deps: PinDialogDeps): PinDialogControl {
     if (busy.current) return;
     const mine = ++attempt.current;
     busy.current = true;
+    setState({ ...state, view: { kind: 'unknown', canRecheck: true, checking: true } });
     const { verified } = await latest.current.recheck().catch(() => ({ verified: false }));
     if (!mounted.current || attempt.current !== mine) return;
     if (verified) settle({ ok: true });
