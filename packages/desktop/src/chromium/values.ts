@@ -255,10 +255,12 @@ export function valueCodec(handsOn = false) {
     const known = frozenItems.get(item as object);
     if (known !== undefined) return known;
     // In plain characters: the browser takes in such a text several times as fast.
-    const json = JSON.stringify(item).replace(
+    const plain = JSON.stringify(item).replace(
       /[\u0080-\uffff]/g,
       (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`,
     );
+    // Decoded anew, it takes one byte a character; what is left of a text with others takes two.
+    const json = new TextDecoder().decode(new TextEncoder().encode(plain));
     if (isFrozen(item)) frozenItems.set(item as object, json);
     return json;
   }
