@@ -185,5 +185,7 @@ it('keeps the ticket of a verified number until it has served or is over', async
   answers['/account/register/verify-sms'] = refusal(422, { code: 'F50_SMS_CODE_INVALID' });
   expect(await verify()).toMatchObject({ reason: 'code-invalid' });
   expect(await register()).toEqual(expired);
-  expect(paths().slice(requests)).toEqual(Array(4).fill('/account/register/verify-sms'));
+  answers['/account/register/verify-sms'] = refusal(200, { expiresInSeconds: 60 });
+  expect(await verify()).toEqual({ ok: false, reason: 'unknown' });
+  expect(paths().slice(requests)).toEqual(Array(5).fill('/account/register/verify-sms'));
 });

@@ -165,6 +165,8 @@ export class AccountHost implements AccountPort {
     kept.drop();
     return attempt(reasons, async () => {
       const { ticket, expiresInSeconds } = await verify({ phone, smsCode });
+      // The next step could only fail without it.
+      if (!ticket) throw new Error('the server answered without a ticket');
       kept.keep(phone, ticket, expiresInSeconds);
       return { ok: true, expiresInSeconds };
     });
