@@ -3,11 +3,13 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import './kit/fonts';
 import { SnackbarStack } from './kit';
+import { pressOnce } from './lib/press-once';
 import { createClientRuntime } from './runtime/create-client-runtime';
 import { AppShell } from './shell/app-shell';
 
 const root = document.getElementById('root');
 if (root === null) throw new Error('[client] #root not found');
+pressOnce();
 
 createRoot(root).render(
   <StrictMode>

@@ -1,5 +1,6 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { pressOnce } from '../../lib/press-once';
 import { SnackbarStack } from '..';
 import { SECTIONS } from './sections';
 import '../fonts';
@@ -9,6 +10,7 @@ import './gallery.css';
 const alone = new URLSearchParams(location.search).get('section');
 const shown = SECTIONS.filter(({ id }) => alone === null || id === alone);
 
+pressOnce();
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <SnackbarStack>

@@ -45,8 +45,8 @@ export function OutlineInput({
   }
 
   function keyDown(event: KeyboardEvent<HTMLInputElement>) {
-    // Neither the Enter that picks a word sends the form, nor one that is held down time and again.
-    if (event.key === 'Enter' && (isComposing(event) || event.repeat)) event.preventDefault();
+    // Without this, the Enter that picks a word could also send the form.
+    if (event.key === 'Enter' && isComposing(event)) event.preventDefault();
     onKeyDown?.(event);
   }
 

@@ -11,7 +11,6 @@ import {
 import { createPortal } from 'react-dom';
 import { classNames } from '../../lib/class-names';
 import { isComposing } from '../../lib/composition';
-import { isHeldPress } from '../../lib/press-keys';
 import { closeLayer, openLayer, returnFocus } from '../layers/focus-return';
 import { focusableIn } from '../layers/focusable';
 import { listKeyTarget } from '../layers/list-keys';
@@ -132,9 +131,7 @@ export function Popover({
   function keyDown(event: KeyboardEvent<HTMLDivElement>) {
     const panel = panelRef.current;
     if (panel === null || isComposing(event) || !panel.contains(event.target as Node)) return;
-    if (event.target instanceof HTMLButtonElement && isHeldPress(event)) {
-      event.preventDefault();
-    } else if (event.key === 'Escape') {
+    if (event.key === 'Escape') {
       // The dialog around the anchor listens on the document and must not close as well.
       event.stopPropagation();
       if (anchorEl) focusAnchor(anchorEl);

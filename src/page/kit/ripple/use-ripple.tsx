@@ -7,7 +7,6 @@ import {
   useRef,
   useState,
 } from 'react';
-import { isHeldPress, isPressKey } from '../../lib/press-keys';
 import { type RippleBox, rippleBox } from './ripple-box';
 import './ripple.css';
 
@@ -112,6 +111,8 @@ export interface PressHandlers<E extends HTMLElement = HTMLButtonElement> {
   onKeyUp?: (event: KeyboardEvent<E>) => void;
 }
 
+const isPressKey = (key: string) => key === 'Enter' || key === ' ';
+
 /**
  * A ripple for the presses of a button: spread `press` onto it after its other props. Their own handlers, handed in as
  * `own`, run in every case.
@@ -146,8 +147,7 @@ export function usePressRipple<E extends HTMLElement = HTMLButtonElement>(
       own.onPointerCancel?.(event);
     },
     onKeyDown(event) {
-      if (isHeldPress(event)) event.preventDefault();
-      else if (isPressKey(event.key) && !disabled) {
+      if (isPressKey(event.key) && !event.repeat && !disabled) {
         startFromKeyboard(event.currentTarget);
         // Heard on the document: the press may have moved the focus into a dialog by then.
         document.addEventListener('keyup', stop, { once: true, capture: true });
