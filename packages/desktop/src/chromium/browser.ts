@@ -12,7 +12,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { DevToolsPipe } from './devtools-pipe';
-import { dressWindow } from './x11';
+import { dressWindow, type WindowDress } from './x11-windows';
 
 const CLASS_NAME = 'Corvel';
 
@@ -100,13 +100,17 @@ export class Browser {
     }).then(() => removeProfile(profile));
   }
 
+  /** The window's number on an X11 display, for dialogs that belong to it. */
+  displayWindow: number | null = null;
+
   /** Without the system's title bar, which the page draws itself, and never too small. */
-  async dress(look: { frameless: boolean; minWidth: number; minHeight: number }): Promise<void> {
+  async dress(look: WindowDress): Promise<void> {
     if (!process.env.DISPLAY) return;
-    const isOwner = (pid: number) => descendsFrom(pid, this.process.pid ?? -1);
+    const isOurs = (className: string, pid: number) =>
+      className === CLASS_NAME && descendsFrom(pid, this.process.pid ?? -1);
     try {
-      const found = await dressWindow({ className: CLASS_NAME, isOwner, ...look }, process.env);
-      if (!found) console.warn('[desktop] the window was not found on the display');
+      this.displayWindow = await dressWindow(isOurs, look, process.env);
+      if (this.displayWindow === null) console.warn('[desktop] the window was not found on the display');
     } catch (error) {
       console.warn(`[desktop] the title bar stays: ${(error as Error).message}`);
     }
@@ -155,10 +159,12 @@ export class Browser {
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
       `--app=${options.url}`,
     ];
+    // The browser has no use for the client's own settings.
+    const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('CVL_')));
     const child = spawn(findBrowser(process.env), args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       // A crash report holds what the page held: it must go with the profile.
-      env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes') },
+      env: { ...env, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes') },
       windowsHide: false,
     });
     return new Browser(child, profile);

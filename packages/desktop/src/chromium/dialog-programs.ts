@@ -4,7 +4,8 @@ import { resolve } from 'node:path';
 import type { FileFilter } from '..';
 import type { DialogAnswer, DialogQuestion, FileQuestion, MessageQuestion } from './dialogs';
 import { documentsFolder } from './folders';
-import { runProgram } from './run-program';
+import { type ProgramEnd, runProgram } from './run-program';
+import { keepAbove } from './x11-windows';
 
 const patterns = ({ extensions }: FileFilter, between: string) =>
   extensions.map((extension) => `*.${extension}`).join(between);
@@ -20,20 +21,45 @@ function startFolder(): string {
   return existsSync(documents) ? documents : homedir();
 }
 
-export function askZenity(zenity: string, question: DialogQuestion): Promise<DialogAnswer> {
-  return question.kind === 'message' ? askZenityMessage(zenity, question) : askZenityFile(zenity, question);
+/** In the folder where people look for their files, and above the window that the dialog belongs to. */
+async function runDialog(
+  program: string,
+  args: readonly string[],
+  owner: number | null,
+): Promise<ProgramEnd> {
+  let close: () => void = () => undefined;
+  const onStart = (pid: number) => {
+    // Its answer would reach nobody any more.
+    close = () => process.kill(pid);
+    process.once('exit', close);
+    if (owner !== null) keepAbove(owner, pid, process.env).catch(() => undefined);
+  };
+  const end = await runProgram(program, args, { cwd: startFolder(), onStart });
+  process.off('exit', close);
+  return end;
 }
 
-async function askZenityFile(zenity: string, { kind, title, path, filters = [] }: FileQuestion) {
+type Run = (args: readonly string[]) => Promise<ProgramEnd>;
+
+export function askZenity(
+  zenity: string,
+  question: DialogQuestion,
+  owner: number | null,
+): Promise<DialogAnswer> {
+  const run: Run = (args) => runDialog(zenity, args, owner);
+  return question.kind === 'message' ? askZenityMessage(run, question) : askZenityFile(run, question);
+}
+
+async function askZenityFile(run: Run, { kind, title, path, filters = [] }: FileQuestion) {
   const args = ['--file-selection'];
   if (kind === 'save') args.push('--save');
   if (title) args.push(`--title=${title}`);
   if (path) args.push(`--filename=${path}`);
   for (const filter of filters) args.push(`--file-filter=${filter.name} | ${patterns(filter, ' ')}`);
-  return pathIn((await runProgram(zenity, args, { cwd: startFolder() })).output);
+  return pathIn((await run(args)).output);
 }
 
-async function askZenityMessage(zenity: string, question: MessageQuestion): Promise<DialogAnswer> {
+async function askZenityMessage(run: Run, question: MessageQuestion): Promise<DialogAnswer> {
   const { title, message, detail, buttons, defaultButton, cancelButton } = question;
   const others = [...buttons.keys()].filter((index) => index !== cancelButton);
   const main = others.pop();
@@ -50,13 +76,17 @@ async function askZenityMessage(zenity: string, question: MessageQuestion): Prom
     if (defaultButton === cancelButton) args.push('--default-cancel');
     for (const index of others) args.push(`--extra-button=${buttons[index]}`);
   }
-  const { code, output } = await runProgram(zenity, args);
+  const { code, output } = await run(args);
   if (code === 0) return { button: main ?? cancelButton };
   const extra = buttons.indexOf(output.trim());
   return extra === -1 ? {} : { button: extra };
 }
 
-export async function askKdialog(kdialog: string, { kind, title, path, filters = [] }: FileQuestion) {
+export async function askKdialog(
+  kdialog: string,
+  { kind, title, path, filters = [] }: FileQuestion,
+  owner: number | null,
+): Promise<DialogAnswer> {
   const args = [
     kind === 'save' ? '--getsavefilename' : '--getopenfilename',
     resolve(startFolder(), path ?? ''),
@@ -64,7 +94,7 @@ export async function askKdialog(kdialog: string, { kind, title, path, filters =
   if (filters.length > 0)
     args.push(filters.map((filter) => `${patterns(filter, ' ')}|${filter.name}`).join('\n'));
   if (title) args.push('--title', title);
-  return pathIn((await runProgram(kdialog, args)).output);
+  return pathIn((await runDialog(kdialog, args, owner)).output);
 }
 
 const POWERSHELL_PICKER = `

@@ -18,8 +18,8 @@ function dialogs(answer: string) {
   writeFileSync(program, `#!/bin/sh\ncat > ${folder}/question\nprintf '%s' '${answer}'\n`);
   chmodSync(program, 0o700);
   const asked = () => JSON.parse(readFileSync(join(folder, 'question'), 'utf8'));
-  const nobody = async () => Promise.reject(new Error('the program was passed over'));
-  return { asked, ...createDialogs({ CVL_DIALOG_PROGRAM: program }, nobody) };
+  const owner = { window: () => null, askInWindow: () => Promise.reject(new Error('passed over')) };
+  return { asked, ...createDialogs({ CVL_DIALOG_PROGRAM: program }, owner) };
 }
 
 const BOX = {

@@ -27,10 +27,16 @@ export type Ask<Question> = (question: Question) => Promise<DialogAnswer>;
 
 type PickerOptions = Parameters<DesktopDialogs['openFile']>[0];
 
-/** `askInWindow` takes over where this computer has no program for a question. */
-export function createDialogs(env: NodeJS.ProcessEnv, askInWindow: Ask<DialogQuestion>): DesktopDialogs {
-  const askMessage = messageProgram(env) ?? askInWindow;
-  const askFile = fileProgram(env) ?? askInWindow;
+export interface DialogOwner {
+  /** The display's number of the window that a dialog belongs to. */
+  window: () => number | null;
+  /** Takes over where this computer has no program for a question. */
+  askInWindow: Ask<DialogQuestion>;
+}
+
+export function createDialogs(env: NodeJS.ProcessEnv, owner: DialogOwner): DesktopDialogs {
+  const askMessage = messageProgram(env, owner) ?? owner.askInWindow;
+  const askFile = fileProgram(env, owner) ?? owner.askInWindow;
   const pick = async (kind: FileQuestion['kind'], { defaultPath, title, filters }: PickerOptions) => {
     const path = defaultPath === undefined ? undefined : nativeProposal(defaultPath);
     const answer = await askFile({ kind, title, path, filters });
@@ -70,20 +76,20 @@ function namedProgram(env: NodeJS.ProcessEnv): Ask<DialogQuestion> | null {
   };
 }
 
-function messageProgram(env: NodeJS.ProcessEnv): Ask<MessageQuestion> | null {
+function messageProgram(env: NodeJS.ProcessEnv, owner: DialogOwner): Ask<MessageQuestion> | null {
   const named = namedProgram(env);
   if (named) return named;
   // Others can't give a box buttons of its own and the harmless one as default.
   const zenity = findProgram('zenity', env);
-  return zenity === null ? null : (question) => askZenity(zenity, question);
+  return zenity === null ? null : (question) => askZenity(zenity, question, owner.window());
 }
 
-function fileProgram(env: NodeJS.ProcessEnv): Ask<FileQuestion> | null {
+function fileProgram(env: NodeJS.ProcessEnv, owner: DialogOwner): Ask<FileQuestion> | null {
   const named = namedProgram(env);
   if (named) return named;
   if (process.platform === 'win32') return askPowerShell;
   const zenity = findProgram('zenity', env);
-  if (zenity !== null) return (question) => askZenity(zenity, question);
+  if (zenity !== null) return (question) => askZenity(zenity, question, owner.window());
   const kdialog = findProgram('kdialog', env);
-  return kdialog === null ? null : (question) => askKdialog(kdialog, question);
+  return kdialog === null ? null : (question) => askKdialog(kdialog, question, owner.window());
 }

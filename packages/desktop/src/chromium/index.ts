@@ -88,7 +88,7 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
     await Promise.all([...leaving].map((window) => window.whenGone()));
     power.stop();
     lock.release();
-    (options.exit ?? (() => process.exit(0)))();
+    (options.exit ?? (() => process.exit()))();
   }
 
   const app: DesktopApp = {
@@ -160,11 +160,14 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
         for (const window of live.values()) window.post(parts);
       },
     },
-    dialogs: createDialogs(env, async (question) => {
-      const window = frontWindow();
-      if (window) return askInWindow(question, (asked) => window.ask(asked), documentsFolder(env));
-      console.warn(`[desktop] nothing here can ask: ${question.title}`);
-      return {};
+    dialogs: createDialogs(env, {
+      window: () => frontWindow()?.displayWindow ?? null,
+      askInWindow: async (question) => {
+        const window = frontWindow();
+        if (window) return askInWindow(question, (asked) => window.ask(asked), documentsFolder(env));
+        console.warn(`[desktop] nothing here can ask: ${question.title}`);
+        return {};
+      },
     }),
     shell: createShell(env, async (text) => {
       await frontWindow()?.copyText(text);

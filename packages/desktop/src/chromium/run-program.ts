@@ -9,11 +9,18 @@ export interface ProgramEnd {
   errors: string;
 }
 
+export interface ProgramOptions {
+  input?: string;
+  env?: NodeJS.ProcessEnv;
+  cwd?: string;
+  onStart?: (pid: number) => void;
+}
+
 /** Runs a program to its end. */
 export function runProgram(
   command: string,
   args: readonly string[],
-  { input = '', ...options }: { input?: string; env?: NodeJS.ProcessEnv; cwd?: string } = {},
+  { input = '', onStart, ...options }: ProgramOptions = {},
 ): Promise<ProgramEnd> {
   return new Promise((done) => {
     let child: ChildProcess;
@@ -23,6 +30,7 @@ export function runProgram(
       done({ code: null, output: '', errors: String(error) });
       return;
     }
+    if (child.pid !== undefined) onStart?.(child.pid);
     let output = '';
     let errors = '';
     child.stdout?.setEncoding('utf8').on('data', (text) => {

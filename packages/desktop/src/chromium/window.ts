@@ -209,6 +209,11 @@ export class ChromiumWindow implements DesktopWindow {
     await this.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
   }
 
+  /** For dialogs that belong to the window. */
+  get displayWindow(): number | null {
+    return this.browser?.displayWindow ?? null;
+  }
+
   /** Settles once nothing of the window is left, its profile included. */
   async whenGone(): Promise<void> {
     await this.browser?.ended;
@@ -268,6 +273,7 @@ export class ChromiumWindow implements DesktopWindow {
 
   private fail(error: Error): void {
     console.error(`[desktop] the window did not open: ${error.message}`);
+    process.exitCode = 1;
     this.end();
   }
 

@@ -20,7 +20,7 @@ function padded(length: number): number {
   return Math.ceil(length / 4) * 4;
 }
 
-class XConnection {
+export class XConnection {
   private readonly waiting: Waiting[] = [];
   private readonly atoms = new Map<string, Promise<number>>();
   private received = Buffer.alloc(0);
@@ -168,57 +168,4 @@ function authority(env: NodeJS.ProcessEnv, display: string): [name: Buffer, cook
     if (here && ['', display].includes(number.toString())) return [name, cookie];
   }
   return none;
-}
-
-export interface WindowDress {
-  /** The window's class and the process that owns it. */
-  className: string;
-  isOwner: (pid: number) => boolean;
-  frameless: boolean;
-  minWidth: number;
-  minHeight: number;
-}
-
-/** Takes the window manager's title bar away, and tells it the smallest size. */
-export async function dressWindow(dress: WindowDress, env: NodeJS.ProcessEnv): Promise<boolean> {
-  const display = await XConnection.open(env.DISPLAY ?? '', env);
-  try {
-    const window = await findWindow(display, display.root, dress);
-    if (window === null) return false;
-    // Flags (here: decorations), functions, decorations, input mode, status.
-    if (dress.frameless) {
-      await display.setProperty(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, 0, 0, 0]);
-    }
-    const hints = await display.property(window, 'WM_NORMAL_HINTS');
-    const values = Array.from({ length: 18 }, (_, index) =>
-      hints.length >= index * 4 + 4 ? hints.readUInt32LE(index * 4) : 0,
-    );
-    values[0] = (values[0] ?? 0) | MINIMUM_SIZE;
-    values[5] = dress.minWidth;
-    values[6] = dress.minHeight;
-    await display.setProperty(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', values);
-    return true;
-  } finally {
-    display.close();
-  }
-}
-
-const MINIMUM_SIZE = 1 << 4;
-
-/** Window managers put a window into a frame of their own, so it may lie some levels deep. */
-async function findWindow(display: XConnection, parent: number, dress: WindowDress): Promise<number | null> {
-  for (const window of await display.children(parent)) {
-    try {
-      const names = (await display.property(window, 'WM_CLASS')).toString().split('\0');
-      const owner = await display.property(window, '_NET_WM_PID');
-      if (names[1] === dress.className && owner.length >= 4 && dress.isOwner(owner.readUInt32LE(0))) {
-        return window;
-      }
-      const inner = names[1] === undefined ? await findWindow(display, window, dress) : null;
-      if (inner !== null) return inner;
-    } catch {
-      // Closed while we looked.
-    }
-  }
-  return null;
 }
