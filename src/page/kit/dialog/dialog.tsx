@@ -13,7 +13,7 @@ import { isComposing } from '../../lib/composition';
 import { closeLayer, openLayer, returnFocus } from '../layers/focus-return';
 import { focusableIn, tabStopsIn } from '../layers/focusable';
 import { useOpening } from '../layers/use-opening';
-import { usePresence } from '../layers/use-presence';
+import { useLastContent, usePresence } from '../layers/use-presence';
 import './dialog.css';
 
 export interface DialogProps {
@@ -58,9 +58,7 @@ export function Dialog({
     if (open) originRef.current = document.activeElement;
   }
 
-  // A screen that closes its dialog often empties it in the same moment: while it fades, it keeps what it showed.
-  const lastChildren = useRef<ReactNode>(null);
-  if (presence !== 'exiting') lastChildren.current = open ? children : null;
+  const content = useLastContent(presence, children);
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const paper = paperRef.current;
@@ -119,7 +117,7 @@ export function Dialog({
           tabIndex={-1}
           inert={presence === 'exiting'}
         >
-          {lastChildren.current}
+          {content}
         </div>
       </div>
     </div>,

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 
 /** `exiting` is the time in which something already closed may still be seen leaving. */
 export type Presence = 'open' | 'exiting' | 'gone';
@@ -15,4 +15,11 @@ export function usePresence(open: boolean, exitMs: number): Presence {
 
   if (open) return 'open';
   return lingering ? 'exiting' : 'gone';
+}
+
+/** The content, and while it leaves, the last one: whoever closes something often empties it in the same moment. */
+export function useLastContent(presence: Presence, content: ReactNode): ReactNode {
+  const last = useRef<ReactNode>(null);
+  if (presence !== 'exiting') last.current = presence === 'open' ? content : null;
+  return last.current;
 }

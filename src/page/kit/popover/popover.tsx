@@ -15,7 +15,7 @@ import { closeLayer, openLayer, returnFocus } from '../layers/focus-return';
 import { focusableIn } from '../layers/focusable';
 import { listKeyTarget } from '../layers/list-keys';
 import { useOpening } from '../layers/use-opening';
-import { usePresence } from '../layers/use-presence';
+import { useLastContent, usePresence } from '../layers/use-presence';
 import { type PopoverPlace, placeBelow, placeLeft } from './place';
 import './popover.css';
 
@@ -48,6 +48,7 @@ export function Popover({
   'aria-label': label,
 }: PopoverProps) {
   const presence = usePresence(open, EXIT_MS);
+  const content = useLastContent(presence, children);
   const panelRef = useRef<HTMLDivElement>(null);
   const [shown, setShown] = useState(false);
   const [place, setPlace] = useState<PopoverPlace | null>(null);
@@ -175,7 +176,7 @@ export function Popover({
       onKeyDown={keyDown}
     >
       {placement === 'left' && <span className="cvl-popover__arrow" aria-hidden="true" />}
-      {role === 'menu' ? <div className="cvl-popover__menu">{children}</div> : children}
+      {role === 'menu' ? <div className="cvl-popover__menu">{content}</div> : content}
     </div>,
     document.body,
   );

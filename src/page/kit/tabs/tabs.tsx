@@ -16,7 +16,7 @@ export interface TabItem<Value extends string = string> {
   label: ReactNode;
   /** Shown in a chip, 0 as well. */
   count?: number;
-  color?: 'primary' | 'secondary' | 'info' | 'success' | 'warning' | 'error';
+  color?: 'default' | 'primary' | 'secondary' | 'info' | 'success' | 'warning' | 'error';
   /** A solid chip even while the tab isn't selected. */
   filled?: boolean;
 }
