@@ -8,7 +8,6 @@ import type { GmCipherContext } from '../../src/main/gm/object-core';
 import { type Encryption, startEncryption } from '../crypto/encryption';
 
 const MIB = 2 ** 20;
-const UNITS = MIB / 4096;
 const TEXTS = 500;
 /** Driver calls of a small object: two digests begun and ended, its only unit, its tail. */
 const CALLS_A_TEXT = 6;
@@ -47,24 +46,27 @@ async function measure(encryption: Encryption): Promise<[string, number, number]
     writeFileSync(toNative(plain), '');
     for (let part = 0; part < mib; part++) writeFileSync(toNative(plain), content, { flag: 'a' });
   };
-  const seal = async () => {
-    await encryptFile(cipher, plain, object);
+  const seal = async (onProgress?: () => Promise<void>) => {
+    await encryptFile(cipher, plain, object, { onProgress });
     await windowsFiles.unlink(object);
   };
-  /** The same calls, with nothing around them. */
-  const bareCalls = async (mib: number) => {
-    let part = 0;
-    let ctx = await card.sm3Update(await card.sm3Init(), new Uint8Array(5));
-    while (part < mib) {
-      await card.batch(async () => {
-        for (const end = Math.min(mib, part + 48); part < end; part++) {
-          ctx = await card.sm3Update(ctx, content);
-          await card.xtsUnits(slot, part * UNITS, content, true);
-        }
-      });
-    }
-    await card.sm3Final(ctx);
-    await card.xtsUnits(slot, part * UNITS, content.subarray(0, 4096), true);
+  /**
+   * Time of sealing against the same calls with nothing around them. These are made in between, part by part: other
+   * programs disturb whole runs by more than the limit.
+   */
+  const sealingAgainstBareCalls = async () => {
+    let ctx = await card.sm3Init();
+    let bare = 0;
+    const calls = async () => {
+      ctx = await card.sm3Update(ctx, content);
+      await card.xtsUnits(slot, 0, content, true);
+    };
+    const all = await timeOf(() =>
+      seal(async () => {
+        bare += await timeOf(calls);
+      }),
+    );
+    return (all - bare) / bare;
   };
 
   const sealTexts = async () => {
@@ -81,27 +83,21 @@ async function measure(encryption: Encryption): Promise<[string, number, number]
 
   const growth = growthFromHere();
   fill(64);
-  const growthOfLittle = await growth(seal);
-  fill(1024);
-  const growthOfMuch = await growth(seal);
+  const growthOfLittle = await growth(() => seal());
 
   fill(256);
-  let fileCalls = 0;
-  const ratios: number[] = [];
-  for (let round = 0; round < 3; round++) {
-    const bare = await timeOf(() => bareCalls(256));
-    let sealed = 0;
-    fileCalls = await callsOf(async () => {
-      sealed = await timeOf(seal);
-    });
-    ratios.push(sealed / bare);
-  }
+  const fileCalls = await callsOf(() => seal());
+  const timeRatio = await sealingAgainstBareCalls();
   const textCalls = await callsOf(sealTexts);
+
+  // Last, since the disk goes on writing for a while.
+  fill(1024);
+  const growthOfMuch = await growth(() => seal());
 
   return [
     ['driver calls for 256 MiB against those needed', fileCalls / (2 * 256 + 4), 1.06],
     ['driver calls for 500 small texts against those needed', textCalls / (CALLS_A_TEXT * TEXTS), 1.06],
-    ['sealing 256 MiB against the bare driver calls', ratios.sort((a, b) => a - b)[1]!, 1.15],
+    ['sealing 256 MiB against the bare driver calls', timeRatio, 1.15],
     ['memory growth while sealing 1 GiB against 64 MiB', growthOfMuch / growthOfLittle, 1.2],
   ];
 }

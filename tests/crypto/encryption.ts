@@ -45,7 +45,8 @@ export async function startEncryption(): Promise<Encryption> {
   const watched = startWatchedCard(program);
   const giveCard = () => server.giveCard(PHONE, program.card.identity());
   giveCard();
-  while (watched.events.at(-1)?.type !== 'inserted') await pause(20);
+  const patience = AbortSignal.timeout(30_000);
+  while (watched.events.at(-1)?.type !== 'inserted') await pause(20, undefined, { signal: patience });
   const client = new KeyClient({
     baseUrl: server.url,
     session: () => ({ authToken: token, accountDeviceId, userId }),
