@@ -3,7 +3,8 @@ import { NON_SENSITIVE_POLL_MS, PRESENCE_QUERY_TIMEOUT_MS, SENSITIVE_POLL_MS } f
 import type { DesktopApp } from '@corvel/desktop';
 import { toWindows } from '@corvel/windows-files';
 import type { PresenceKnobs } from './card/real-card-source';
-import type { Variables } from './release-config';
+
+export type Variables = Record<string, string | undefined>;
 
 /** The service on this computer, for development. */
 export const DEFAULT_SERVER_URL = 'http://127.0.0.1:8443';
@@ -58,7 +59,7 @@ export function readEnvironment(
 }
 
 /** Outside Windows a variable may also hold one of this machine's own paths. */
-function pathOf(value: string | undefined): string | undefined {
+export function pathOf(value: string | undefined): string | undefined {
   if (!value) return undefined;
   return /^[A-Za-z]:[\\/]/.test(value) ? value : toWindows(resolve(value));
 }

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { applyReleaseConfig, RELEASE_SERVER_URL, releaseEnv, type Variables } from './release-config';
+import type { Variables } from './environment';
+import { applyReleaseConfig, RELEASE_SERVER_URL, releaseEnv } from './release-config';
 
 const app = { installed: true, programDir: 'C:\\Corvel', resourcesDir: 'C:\\Corvel\\resources' };
 
@@ -11,9 +12,9 @@ const DEFAULTS = {
   CVL_WORKSPACE_INSTALL_DIR: 'C:\\Corvel',
 };
 
-function folderWith(config: string | null) {
+function folderWith(config: string | null, folder = 'C:\\Corvel') {
   return {
-    exists: async (path: string) => config !== null && path === 'C:\\Corvel\\config.json',
+    exists: async (path: string) => config !== null && path === `${folder}\\config.json`,
     readText: async () => config ?? '',
   };
 }
@@ -39,6 +40,15 @@ describe('an installed build', () => {
     await applyReleaseConfig(app, folderWith(config), env, () => {});
     expect(env).toEqual(expected);
   });
+
+  it.skipIf(process.platform === 'win32')(
+    'reads the file in a folder named as this machine does',
+    async () => {
+      const env: Variables = { CVL_WORKSPACE_INSTALL_DIR: '/data/corvel' };
+      await applyReleaseConfig(app, folderWith('{"nativeHost": false}', 'C:\\data\\corvel'), env, () => {});
+      expect(env.CVL_NATIVE_HOST).toBe('0');
+    },
+  );
 
   it('says in the log what it read, and warns of a broken file', async () => {
     const lines: string[] = [];

@@ -1,10 +1,9 @@
 import type { DesktopApp } from '@corvel/desktop';
 import { type WindowsFiles, windowsPath } from '@corvel/windows-files';
+import { pathOf, type Variables } from './environment';
 
 /** The official server endpoint. */
 export const RELEASE_SERVER_URL = 'https://api.corvel.example/api';
-
-export type Variables = Record<string, string | undefined>;
 
 /** Untrusted: somebody may have edited the file by hand. */
 interface ReleaseConfig {
@@ -21,7 +20,7 @@ export async function applyReleaseConfig(
   log: (line: string) => void = console.log,
 ): Promise<void> {
   if (!app.installed) return;
-  const installDir = env.CVL_WORKSPACE_INSTALL_DIR || app.programDir;
+  const installDir = pathOf(env.CVL_WORKSPACE_INSTALL_DIR) ?? app.programDir;
   const file = windowsPath.join(installDir, 'config.json');
   const found = await files.exists(file);
   const config = found ? await readConfig(file, files, log) : null;

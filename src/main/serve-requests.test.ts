@@ -1,4 +1,5 @@
 import { ScriptedDesktop } from '@corvel/desktop/scripted';
+import { RENDERER_SECURITY_BASELINE } from '@corvel/shell-contract';
 import { expect, it } from 'vitest';
 import { windowHandlers } from './handlers/window';
 import { serveRequests } from './serve-requests';
@@ -30,6 +31,7 @@ it('works the window that asks, and no other', async () => {
       hidden: false,
       title: '',
       bridgeScript: '',
+      security: RENDERER_SECURITY_BASELINE,
     });
   const [first, second] = [open(), open()];
   serveRequests(desktop.channels, windowHandlers(desktop.windows));

@@ -14,14 +14,14 @@ export function createWindowManager({ desktop, files, env, events }: ClientConte
   });
   const icon = windowsPath.join(app.mainScriptDir, 'icon.ico');
   return new WindowManager(
-    createWindowFactory({
-      windows,
-      mainScriptDir: app.mainScriptDir,
-      iconPath: files.existsSync(icon) ? icon : undefined,
-      frameless: true,
-      size: { width: 1600, height: 1000, minWidth: 1200, minHeight: 800 },
-      devServerUrl: env.devServerUrl,
-      autoOpenDevTools: env.devPanel,
-    }),
+    createWindowFactory(
+      { windows, mainScriptDir: app.mainScriptDir, devServerUrl: env.devServerUrl },
+      {
+        iconPath: files.existsSync(icon) ? icon : undefined,
+        frameless: true,
+        size: { width: 1600, height: 1000, minWidth: 1200, minHeight: 800 },
+        autoOpenDevTools: env.devPanel,
+      },
+    ),
   );
 }

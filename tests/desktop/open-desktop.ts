@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Desktop, DesktopWindow } from '@corvel/desktop';
 import { createChromiumDesktop } from '@corvel/desktop/chromium';
+import { RENDERER_SECURITY_BASELINE } from '@corvel/shell-contract';
 import { toWindows } from '@corvel/windows-files';
 import { chromium, type Page } from 'playwright-core';
 
@@ -67,6 +68,7 @@ export async function openDesktop(options: OpenDesktopOptions): Promise<OpenDesk
     hidden: true,
     title: 'Corvel',
     bridgeScript: toWindows(join(folder, 'dist', 'bridge.js')),
+    security: RENDERER_SECURITY_BASELINE,
   });
   const loaded = new Promise<void>((done) => window.on('loaded', done));
   window.loadFile(toWindows(join(folder, 'dist', 'renderer', 'index.html')), '/workspace');

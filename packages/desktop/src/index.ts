@@ -61,6 +61,15 @@ export interface WindowOptions {
   icon?: string;
   /** The script that runs in a context of its own before any page script. */
   bridgeScript: string;
+  security: PageSecurity;
+}
+
+/** The only terms on which a page is shown. */
+export interface PageSecurity {
+  readonly sandboxed: true;
+  readonly isolatedBridge: true;
+  readonly systemModules: false;
+  readonly sameOriginRules: true;
 }
 
 export type WindowEvent = 'ready-to-show' | 'loaded' | 'maximize' | 'unmaximize' | 'closed' | 'focus';

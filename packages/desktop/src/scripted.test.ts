@@ -1,3 +1,4 @@
+import { RENDERER_SECURITY_BASELINE } from '@corvel/shell-contract';
 import { expect, it } from 'vitest';
 import { ScriptedDesktop } from './scripted';
 
@@ -10,6 +11,7 @@ const options = {
   hidden: true,
   title: 'Corvel',
   bridgeScript: 'C:\\bridge.js',
+  security: RENDERER_SECURITY_BASELINE,
 };
 
 it('quits as the real desktop does: before-quit first, then every window may refuse', () => {

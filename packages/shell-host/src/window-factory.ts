@@ -1,6 +1,7 @@
 import type { DesktopWindow, DesktopWindows, PageKey } from '@corvel/desktop';
 import {
   type CloseGuard,
+  RENDERER_SECURITY_BASELINE,
   type WindowFactory,
   type WindowKind,
   type WindowPort,
@@ -9,28 +10,40 @@ import {
 } from '@corvel/shell-contract';
 import { windowsPath } from '@corvel/windows-files';
 
-export interface WindowFactoryOptions {
+/** What the factory makes its windows from. */
+export interface WindowFactoryBase {
   windows: DesktopWindows;
   /** Bridge script and page lie in folders beside this one. */
   mainScriptDir: string;
+  /** Pages load from here instead of the program's files, and developer tools exist. */
+  devServerUrl?: string;
+}
+
+export interface WindowFactoryOptions {
   /** For window and taskbar. */
   iconPath?: string;
   /** The page draws its own title bar. */
   frameless?: boolean;
   /** In place of each kind's own size. */
   size?: WindowSize;
-  /** Pages load from here instead of the program's files, and developer tools exist. */
-  devServerUrl?: string;
-  /** Opens the developer tools after the first load. Only together with `devServerUrl`. */
+  /** Opens the developer tools after the first load, if there are any; true when not given. */
   autoOpenDevTools?: boolean;
 }
 
-/** Windows start hidden and show themselves maximised once their page is ready. */
-export function createWindowFactory(options: WindowFactoryOptions): WindowFactory {
-  const { windows, mainScriptDir, iconPath, frameless = false, devServerUrl } = options;
+/** Windows start hidden and show themselves maximised once their page is ready. A bare text is the icon's path. */
+export function createWindowFactory(
+  { windows, mainScriptDir, devServerUrl }: WindowFactoryBase,
+  options: WindowFactoryOptions | string = {},
+): WindowFactory {
+  const {
+    iconPath,
+    frameless = false,
+    size,
+    autoOpenDevTools = true,
+  }: WindowFactoryOptions = typeof options === 'string' ? { iconPath: options } : options;
   return {
     create(spec) {
-      const { width, height, minWidth, minHeight } = options.size ?? spec;
+      const { width, height, minWidth, minHeight } = size ?? spec;
       const window = windows.create({
         width,
         height,
@@ -41,12 +54,13 @@ export function createWindowFactory(options: WindowFactoryOptions): WindowFactor
         title: 'Corvel',
         ...(iconPath !== undefined && { icon: iconPath }),
         bridgeScript: windowsPath.join(mainScriptDir, '..', 'bridge', 'bridge.js'),
+        security: RENDERER_SECURITY_BASELINE,
       });
       window.on('ready-to-show', () => {
         window.maximize();
         window.show();
       });
-      if (devServerUrl) giveDevTools(window, options.autoOpenDevTools ?? true);
+      if (devServerUrl) giveDevTools(window, autoOpenDevTools);
       return wrapWindow(window, (kind) => {
         if (devServerUrl) window.loadUrl(devServerUrl + windowRouteHash(kind));
         else window.loadFile(windowsPath.join(mainScriptDir, '..', 'renderer', 'index.html'), `/${kind}`);
@@ -55,7 +69,7 @@ export function createWindowFactory(options: WindowFactoryOptions): WindowFactor
   };
 }
 
-function wrapWindow(window: DesktopWindow, loadRoute: (kind: WindowKind) => void): WindowPort {
+export function wrapWindow(window: DesktopWindow, loadRoute: (kind: WindowKind) => void): WindowPort {
   let guard: CloseGuard | undefined;
   window.onClose((event) => {
     if (guard && !guard()) event.cancel();

@@ -11,7 +11,7 @@ export function settingsHandlers({ account, space }: SettingsHosts): Partial<Han
   return {
     'settings.logout': async () => {
       if (space.drive() !== null) {
-        await space.close().catch((error) => console.error('[settings] 退出登录前卸载失败', error));
+        await space.close().catch((error) => console.error('[settings] 退出登录前关闭加密空间失败', error));
         if (space.drive() !== null) return { ok: false, reason: 'space-close-failed' };
       }
       return account().logout();

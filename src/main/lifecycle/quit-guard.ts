@@ -27,8 +27,9 @@ const QUIT_BUTTON = 1;
  * space is closed. The question does not block: what asked is refused at once, and asked again after a yes.
  */
 export class QuitGuard {
-  private confirmed = false;
-  private teardown: 'none' | 'running' | 'done' = 'none';
+  private quitConfirmed = false;
+  private tearingDown = false;
+  private tornDown = false;
   /** What to do after a yes, while the question is shown. */
   private afterYes: Set<() => void> | null = null;
 
@@ -36,30 +37,30 @@ export class QuitGuard {
 
   /** From now on nothing asks any more. */
   confirm(): void {
-    this.confirmed = true;
+    this.quitConfirmed = true;
   }
 
   /** Whether a window may close now; `close` closes it again once the user has agreed. */
   allowsClose(close: () => void): boolean {
-    if (this.confirmed || !this.needsConfirm()) return true;
+    if (this.quitConfirmed || !this.quitNeedsConfirm()) return true;
     this.ask(close);
     return false;
   }
 
   onBeforeQuit(event: Cancellable): void {
-    if (this.teardown === 'done') return;
-    if (this.teardown === 'running') {
+    if (this.tornDown) return;
+    if (this.tearingDown) {
       // Ending now would leave the drive open and the jobs' progress unsaved.
       event.cancel();
       return;
     }
-    if (!this.needsConfirm()) return;
+    if (!this.quitNeedsConfirm()) return;
     event.cancel();
-    if (this.confirmed) void this.tearDown();
+    if (this.quitConfirmed) void this.tearDown();
     else this.ask(this.deps.quit);
   }
 
-  private needsConfirm(): boolean {
+  private quitNeedsConfirm(): boolean {
     return this.deps.space.drive() !== null || this.deps.pendingJobs() > 0;
   }
 
@@ -70,7 +71,7 @@ export class QuitGuard {
     }
     const afterYes = new Set([proceed]);
     this.afterYes = afterYes;
-    this.showQuestion()
+    this.confirmQuit()
       .then((yes) => {
         this.afterYes = null;
         if (!yes) return;
@@ -83,7 +84,7 @@ export class QuitGuard {
       });
   }
 
-  private async showQuestion(): Promise<boolean> {
+  private async confirmQuit(): Promise<boolean> {
     const count = this.deps.pendingJobs();
     const mounted = this.deps.space.drive() !== null;
     const detail = [
@@ -103,14 +104,14 @@ export class QuitGuard {
   }
 
   private async tearDown(): Promise<void> {
-    this.teardown = 'running';
+    this.tearingDown = true;
     await this.deps.suspendJobs().catch(() => undefined);
     if (this.deps.space.drive() !== null) {
       await this.deps.space.close().catch((error: unknown) => {
         console.error('[workspace] 退出前卸载失败', error);
       });
     }
-    this.teardown = 'done';
+    this.tornDown = true;
     this.deps.quit();
   }
 }
