@@ -1,3 +1,3 @@
-export { CONNECT_FAILURE_CODES, isConnectFailure } from './connect-failures';
+export { CONNECT_FAILURE_CODES, classifyTransportError } from './connect-failures';
 export * from './requests';
 export * from './server-errors';

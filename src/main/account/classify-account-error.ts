@@ -1,5 +1,5 @@
 import { F40Error } from '@corvel/client-workflows';
-import { isConnectFailure } from '@corvel/contract';
+import { classifyTransportError } from '@corvel/contract';
 import type { AccountFailureReason } from '#shared/account';
 
 type CodeReasons = Readonly<Record<string, AccountFailureReason>>;
@@ -46,7 +46,7 @@ export function classifyAccountError(error: unknown, reasons: CodeReasons): Acco
     const own = Object.hasOwn(reasons, error.code) ? reasons[error.code] : undefined;
     return { ok: false, reason: own ?? reasonOfStatus(error.status), code: error.code };
   }
-  return { ok: false, reason: isConnectFailure(error) ? 'network' : 'unknown' };
+  return { ok: false, reason: classifyTransportError(error) };
 }
 
 function reasonOfStatus(status: number): AccountFailureReason {

@@ -2,7 +2,7 @@ import { type CardFlowSession, sessionHeaders } from '@corvel/account-host';
 import {
   type CardRequestSigner,
   classifyHttpFailure,
-  isConnectFailure,
+  classifyTransportError,
   type ServerApiReason,
   XCARDSIG_HEADERS,
 } from '@corvel/contract';
@@ -119,7 +119,7 @@ export abstract class ServerApiClient {
       answer = await this.exchange({ url: this.baseUrl + path, init, binary, extras });
     } catch (error) {
       warn(`无响应 · ${(error as Error).name || 'Error'}`);
-      return refusal(isConnectFailure(error) ? 'network' : 'unknown');
+      return refusal(classifyTransportError(error));
     }
 
     const { status } = answer;
