@@ -41,6 +41,14 @@ it('opens offline what it has sealed in an earlier run, and uses no number twice
   await expect((await open('other')).open(sealed, 'a')).rejects.toMatchObject({ reason: 'key-id' });
 });
 
+it('keeps one key and gives each number once when a new folder is opened twice at once', async () => {
+  const sealers = await Promise.all([open(), open()]);
+  const numbers = await Promise.all([...Array(130).keys()].map((n) => sealers[n % 2]!.alloc()));
+  expect(new Set(numbers).size).toBe(130);
+  const later = await open();
+  for (const sealer of sealers) expect(await later.open(await sealer.seal(TEXT, 'a'), 'a')).toEqual(TEXT);
+});
+
 it('seals nothing while it cannot reserve numbers, and goes on afterwards', async () => {
   const { card, keys } = encryption.keyrings.create();
   let isFull = false;

@@ -1,5 +1,6 @@
 import type { GmCardPort } from '@corvel/card-host';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
+import { type SerialChain, serialChain } from '../serial-chain';
 import { GmKeyError } from './key-error';
 import type { GmKeyRef, GmKeyService } from './key-service';
 import { decryptBytes, encryptBytes } from './object-core';
@@ -24,13 +25,18 @@ export interface SealerFiles {
   write(path: string, bytes: Uint8Array): Promise<void>;
 }
 
+/**
+ * One chain for each folder, for what two sealers of it must not do at once: make its key, of which only one would be
+ * kept, and reserve numbers. A store can be opened again while an earlier opening still waits for the server.
+ */
+const chains = new Map<string, SerialChain>();
+
 const FILES: SealerFiles = { read: windowsFiles.readIfExists, write: windowsFiles.writeFileAtomic };
 
 /** Seals the small files of one folder under a key of its own. */
 export class LocalSealer {
-  private tail: Promise<unknown> = Promise.resolve();
-
   private constructor(
+    private readonly inTurn: SerialChain,
     private readonly card: GmCardPort,
     private readonly keys: GmKeyService,
     private readonly key: GmKeyRef,
@@ -42,34 +48,39 @@ export class LocalSealer {
   ) {}
 
   /** Opens the folder's key. A new one is registered as `scopeRef`, which needs the server. */
-  static async open(
+  static open(
     folder: string,
     card: GmCardPort,
     keys: GmKeyService,
     scopeRef: string,
     files = FILES,
   ): Promise<LocalSealer> {
-    const keyPath = windowsPath.join(folder, 'local-key.json');
-    const stored = await files.read(keyPath);
-    const key = stored ? keyOf(stored) : await newKey(keys, scopeRef, (bytes) => files.write(keyPath, bytes));
-    if (stored) await probe(keys, key);
-    const seqPath = windowsPath.join(folder, 'local-key.seq');
-    return new LocalSealer(card, keys, key, seqPath, files, seqOf(await files.read(seqPath)));
+    const inTurn = chains.get(folder) ?? serialChain();
+    chains.set(folder, inTurn);
+    return inTurn(async () => {
+      const keyPath = windowsPath.join(folder, 'local-key.json');
+      const stored = await files.read(keyPath);
+      const store = (bytes: Uint8Array) => files.write(keyPath, bytes);
+      const key = stored ? keyOf(stored) : await newKey(keys, scopeRef, store);
+      if (stored) await probe(keys, key);
+      const seqPath = windowsPath.join(folder, 'local-key.seq');
+      return new LocalSealer(inTurn, card, keys, key, seqPath, files, seqOf(await files.read(seqPath)));
+    });
   }
 
   /** The next object number. None is given out twice, however this run ends. */
   alloc(): Promise<number> {
-    const allocated = this.tail.then(async () => {
+    return this.inTurn(async () => {
       if (this.nextSeq >= this.reserved) {
-        const reserved = this.reserved + RESERVE;
-        await this.files.write(this.seqPath, Buffer.from(String(reserved)));
-        this.reserved = reserved;
+        // Another sealer of the folder may have reserved some since.
+        const free = Math.max(this.reserved, seqOf(await this.files.read(this.seqPath)));
+        await this.files.write(this.seqPath, Buffer.from(String(free + RESERVE)));
+        this.nextSeq = free;
+        this.reserved = free + RESERVE;
       }
       this.nextSeq += 1;
       return this.nextSeq - 1;
     });
-    this.tail = allocated.catch(() => undefined);
-    return allocated;
   }
 
   /** `context` names what is sealed; it opens only under the same. */
