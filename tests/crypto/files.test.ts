@@ -186,6 +186,15 @@ it('encrypts an object again for another key, also in two goes', async () => {
   await expect(decryptFileStream(other, target, async () => undefined)).rejects.toMatchObject({
     reason: 'length',
   });
+  const [empty, ofEmpty] = [newPath(), newPath()];
+  await windowsFiles.writeFile(ofEmpty, '');
+  await encryptFile(cipher, ofEmpty, empty);
+  const damagedEmpty = bytesOf(empty);
+  damagedEmpty[64]! ^= 1;
+  writeFileSync(toNative(empty), damagedEmpty);
+  await expect(transcryptFileResumable(cipher, empty, other, newPath())).rejects.toMatchObject({
+    reason: 'digest',
+  });
   // A source that isn't the expected one costs the target nothing.
   await expect(transcryptFileResumable(other, source, cipher, expected)).rejects.toMatchObject({
     reason: 'key-id',

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { constants, createReadStream, type Dirent, existsSync, type ReadStream, type Stats } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -67,7 +68,7 @@ export const windowsFiles = {
   /** Whole or not at all, whenever the process or the machine ends. Makes the folders above it too. */
   writeFileAtomic: (path: string, data: string | Uint8Array): Promise<void> =>
     under(path, async (native) => {
-      const temporary = `${native}.${process.pid}.${Math.random().toString(36).slice(2, 8)}.tmp`;
+      const temporary = join(dirname(native), `.w-${randomBytes(6).toString('hex')}.tmp`);
       await fs.mkdir(dirname(native), { recursive: true });
       try {
         const file = await fs.open(temporary, 'wx');

@@ -2,5 +2,5 @@
 export { win32 as windowsPath } from 'node:path';
 export { type VolumeStats, type WindowsFiles, windowsFiles } from './files';
 export { driveExists, driveRoots, mapDrive, toNative, toWindows, unmapDrive } from './mapping';
-export { readFully, writeFully } from './positional';
+export { readExactly, writeFully } from './positional';
 export { type SmallFiles, smallFiles } from './small-files';

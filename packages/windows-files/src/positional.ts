@@ -1,14 +1,19 @@
 import type { FileHandle } from 'node:fs/promises';
 
-/** Reads at a position until `target` is full or the file ends; gives the number of bytes read. */
-export async function readFully(file: FileHandle, target: Uint8Array, position: number): Promise<number> {
+/** Gives so many bytes of the file, in the beginning of `room`; fewer only where the file ends. */
+export async function readExactly(
+  file: FileHandle,
+  offset: number,
+  length: number,
+  room: Uint8Array = new Uint8Array(length),
+): Promise<Uint8Array> {
   let done = 0;
-  while (done < target.length) {
-    const { bytesRead } = await file.read(target, done, target.length - done, position + done);
+  while (done < length) {
+    const { bytesRead } = await file.read(room, done, length - done, offset + done);
     if (bytesRead === 0) break;
     done += bytesRead;
   }
-  return done;
+  return done === room.length ? room : room.subarray(0, done);
 }
 
 /** Writes all bytes at a position: a single write may stop short. */

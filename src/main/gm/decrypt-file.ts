@@ -1,19 +1,11 @@
 import type { FileHandle } from 'node:fs/promises';
 import type { GmCardPort } from '@corvel/card-host';
-import { readFully, windowsFiles, writeFully } from '@corvel/windows-files';
+import { readExactly, windowsFiles, writeFully } from '@corvel/windows-files';
 import { inBatches } from './card-batches';
-import { creating, objectSource, reading, sizeOf } from './files';
-import { decryptCore, expectHeader, type GmCipherContext, type GmDecryptResult } from './object-core';
-import { GM_HEADER_LEN, type GmHeader } from './object-format';
+import { creating, objectSource, reading } from './files';
+import { decryptCore, type GmCipherContext, type GmDecryptResult } from './object-core';
 
 const HASH_BYTES = 2 ** 20;
-
-/** The header of an object file that should be the one which `cipher` describes. */
-export async function headerOf(file: FileHandle, cipher: GmCipherContext): Promise<GmHeader> {
-  const head = new Uint8Array(GM_HEADER_LEN);
-  await objectSource(file).read(0, head);
-  return expectHeader(cipher, head, await sizeOf(file));
-}
 
 /**
  * Gives the plaintext piece by piece, at most 1 MiB each, which is cleared once `onChunk` has settled. What was given
@@ -26,8 +18,8 @@ export function decryptFileStream(
   { plainDigest }: { plainDigest?: boolean } = {},
 ): Promise<GmDecryptResult> {
   return reading(objectPath, async (file) => {
-    const header = await headerOf(file, cipher);
-    return decryptCore(cipher, { header, source: objectSource(file), plainDigest }, { write: onChunk });
+    const sink = { write: (chunk: Uint8Array) => onChunk(chunk) };
+    return decryptCore(cipher, await objectSource(file), sink, undefined, plainDigest);
   });
 }
 
@@ -73,13 +65,16 @@ async function* hashSteps(card: GmCardPort, file: FileHandle) {
   const block = new Uint8Array(HASH_BYTES);
   let ctx = await card.sm3Init();
   let size = 0;
-  for (;;) {
-    const length = await readFully(file, block, size);
-    if (length === 0) break;
-    ctx = await card.sm3Update(ctx, block.subarray(0, length));
-    size += length;
-    yield 1;
+  try {
+    for (;;) {
+      const piece = await readExactly(file, size, HASH_BYTES, block);
+      if (piece.length === 0) break;
+      ctx = await card.sm3Update(ctx, piece);
+      size += piece.length;
+      yield 1;
+    }
+  } finally {
+    block.fill(0);
   }
-  block.fill(0);
   return { size, sm3: Buffer.from(await card.sm3Final(ctx)).toString('hex') };
 }

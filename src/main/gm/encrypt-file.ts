@@ -1,14 +1,15 @@
 import type { FileHandle } from 'node:fs/promises';
 import { windowsFiles } from '@corvel/windows-files';
-import { headerOf } from './decrypt-file';
 import { checkSize, creating, fileSink, objectSource, plainSource, reading, sizeOf } from './files';
 import {
   encryptCore,
+  encryptResumable,
   GM_UNITS_PER_CALL,
   type GmCipherContext,
   type GmProgress,
   ObjectReader,
   positionOf,
+  readHeader,
 } from './object-core';
 import { checkKeyId, cipherSizeOf, GM_UNIT, unitCountOf } from './object-format';
 import type { Sm3Digests, Sm3State } from './sm3-pair';
@@ -39,13 +40,14 @@ export function encryptFile(
     const plainLength = await sizeOf(plain);
     checkSize(plainLength, maxBytes);
     return creating(objectPath, async (object) => {
-      const digests = await encryptCore(cipher, {
+      const digests = await encryptCore(
+        cipher,
         plainLength,
-        source: plainSource(plain),
-        sink: fileSink(object),
+        plainSource(plain),
+        fileSink(object),
+        (bytesDone) => onProgress?.(bytesDone, plainLength),
         plainDigest,
-        onBatch: async ({ bytesDone }) => onProgress?.(bytesDone, plainLength),
-      });
+      );
       return { ...digests, plainLength, cipherLength: cipherSizeOf(plainLength) };
     });
   });
@@ -92,7 +94,7 @@ export async function encryptFileResumable(
     const plainLength = await sizeOf(plain);
     checkSize(plainLength, options.maxBytes);
     return resuming(objectPath, plainLength, options.resume, async (object, resume) => {
-      const digests = await encryptCore(cipher, {
+      const digests = await encryptResumable(cipher, {
         plainLength,
         source: plainSource(plain),
         sink: fileSink(object),
@@ -128,30 +130,32 @@ export async function transcryptFileResumable(
 ): Promise<GmTranscryptResult> {
   checkKeyId(targetCipher.keyId);
   return reading(sourcePath, async (sourceFile) => {
-    const header = await headerOf(sourceFile, sourceCipher);
+    const source = await objectSource(sourceFile);
+    const header = await readHeader(sourceCipher, source);
     const { plainLength } = header;
     checkSize(plainLength, options.maxBytes);
     return resuming(targetPath, plainLength, options.resume, async (target, resume) => {
       const reader = await ObjectReader.start(
         sourceCipher,
-        { header, source: objectSource(sourceFile), plainDigest: options.srcPlainDigest },
+        { header, source, plainDigest: options.srcPlainDigest },
         resume && stateOf(resume.src, resume.srcPlain),
       );
       let srcPlainSm3: string | null = null;
-      const digests = await encryptCore(targetCipher, {
+      const digests = await encryptResumable(targetCipher, {
         plainLength,
         source: {
-          read: async (offset, block) => {
+          read: async (offset, _length, room) => {
             const plain = await reader.read(offset / GM_UNIT);
-            block.set(plain);
+            room.set(plain);
             plain.fill(0);
+            return room;
           },
         },
         sink: fileSink(target),
         plainDigest: options.plainDigest,
         resume: resume && { unitsDone: resume.unitsDone, sm3: stateOf(resume.dst, resume.dstPlain) },
         onBatch: checkpoints(target, plainLength, options, (dst) => {
-          const src = reader.sm3.state;
+          const src = reader.sm3.state();
           return {
             src: textOf(src.ctx),
             ...(src.plain && { srcPlain: textOf(src.plain) }),
@@ -160,6 +164,8 @@ export async function transcryptFileResumable(
           };
         }),
         onBodyDone: async () => {
+          // Nobody has read the only unit of an empty object.
+          if (plainLength === 0) await reader.read(0);
           srcPlainSm3 = (await reader.finish()).plainSm3;
         },
       });

@@ -1,6 +1,6 @@
 import type { FileHandle } from 'node:fs/promises';
-import { readFully, windowsFiles, writeFully } from '@corvel/windows-files';
-import type { GmByteSink, GmByteSource } from './object-core';
+import { readExactly, windowsFiles, writeFully } from '@corvel/windows-files';
+import type { GmByteSink, GmByteSource, GmObjectSource } from './object-core';
 import { GmIntegrityError } from './object-format';
 
 /** Runs the work with the file open. */
@@ -46,14 +46,16 @@ export function plainSource(file: FileHandle): GmByteSource {
   return sourceOf(file, () => new Error('source changed while reading'));
 }
 
-export function objectSource(file: FileHandle): GmByteSource {
-  return sourceOf(file, () => new GmIntegrityError('length'));
+export async function objectSource(file: FileHandle): Promise<GmObjectSource> {
+  return { length: await sizeOf(file), ...sourceOf(file, () => new GmIntegrityError('length')) };
 }
 
 function sourceOf(file: FileHandle, tooShort: () => Error): GmByteSource {
   return {
-    read: async (offset, target) => {
-      if ((await readFully(file, target, offset)) < target.length) throw tooShort();
+    read: async (offset, length, room) => {
+      const bytes = await readExactly(file, offset, length, room);
+      if (bytes.length < length) throw tooShort();
+      return bytes;
     },
   };
 }

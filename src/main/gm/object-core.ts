@@ -32,9 +32,17 @@ export interface GmCipherContext {
 }
 
 export interface GmByteSource {
-  /** Fills `target` with the bytes from `offset` on, or fails. */
-  read(offset: number, target: Uint8Array): Promise<void>;
+  /** Gives the bytes from `offset` on, or fails. There is `room` for them, which need not be used. */
+  read(offset: number, length: number, room: Uint8Array): Promise<Uint8Array>;
 }
+
+/** A whole object. */
+export interface GmObjectSource extends GmByteSource {
+  length: number;
+}
+
+/** Is told the bytes of plaintext done so far. A failure ends the work. */
+export type OnProgress = (bytesDone: number) => void | Promise<void>;
 
 export interface GmByteSink {
   /** `bytes` are used again afterwards. */
@@ -62,7 +70,20 @@ export interface Encryption {
 }
 
 /** Writes a whole object. */
-export async function encryptCore(cipher: GmCipherContext, encryption: Encryption): Promise<Sm3Digests> {
+export function encryptCore(
+  cipher: GmCipherContext,
+  plainLength: number,
+  source: GmByteSource,
+  sink: GmByteSink,
+  onProgress?: OnProgress,
+  plainDigest = false,
+): Promise<Sm3Digests> {
+  const onBatch = async ({ bytesDone }: GmProgress) => onProgress?.(bytesDone);
+  return encryptResumable(cipher, { plainLength, source, sink, plainDigest, onBatch });
+}
+
+/** Writes an object, or what is missing of one. */
+export async function encryptResumable(cipher: GmCipherContext, encryption: Encryption): Promise<Sm3Digests> {
   checkKeyId(cipher.keyId);
   return inBatches(cipher.card, encryptSteps(cipher, encryption));
 }
@@ -82,14 +103,15 @@ async function* encryptSteps(cipher: GmCipherContext, encryption: Encryption) {
     let sealed: Uint8Array;
     try {
       const plain = block.subarray(0, bytes);
-      await source.read(unit * GM_UNIT, plain);
+      const read = bytes > 0 ? await readAll(source, unit * GM_UNIT, plain) : plain;
+      if (read !== plain) plain.set(read);
       await sm3.update(plain);
       sealed = await card.xtsUnits(slot, tweakBase + unit, block.subarray(0, units * GM_UNIT), true);
     } finally {
       block.fill(0);
     }
     await sink.write(sealed, positionOf(unit));
-    await onBatch?.({ unitsDone: unit + units, bytesDone: unit * GM_UNIT + bytes, sm3: sm3.state });
+    await onBatch?.({ unitsDone: unit + units, bytesDone: unit * GM_UNIT + bytes, sm3: sm3.state() });
     yield sm3.calls + 1;
   }
   await onBodyDone?.();
@@ -111,8 +133,9 @@ export async function sealTail(
 }
 
 /** The header of an object that should be the one which `cipher` describes. */
-export function expectHeader(cipher: GmCipherContext, head: Uint8Array, totalLength: number): GmHeader {
-  const header = parseHeader(head, totalLength);
+export async function readHeader(cipher: GmCipherContext, source: GmObjectSource): Promise<GmHeader> {
+  const head = await source.read(0, GM_HEADER_LEN, new Uint8Array(GM_HEADER_LEN));
+  const header = parseHeader(head, source.length);
   if (header.keyId !== cipher.keyId || header.tweakBase !== cipher.tweakBase) {
     throw new GmIntegrityError('key-id');
   }
@@ -120,7 +143,7 @@ export function expectHeader(cipher: GmCipherContext, head: Uint8Array, totalLen
 }
 
 export interface ObjectToRead {
-  /** As `expectHeader` gave it. */
+  /** As `readHeader` gave it. */
   header: GmHeader;
   source: GmByteSource;
   plainDigest?: boolean;
@@ -176,8 +199,8 @@ export class ObjectReader {
 
   private async decrypt(unit: number, units: number): Promise<Uint8Array> {
     const { card, slot, tweakBase } = this.cipher;
-    const sealed = this.sealed.subarray(0, units * GM_UNIT);
-    await this.source.read(positionOf(unit), sealed);
+    const room = this.sealed.subarray(0, units * GM_UNIT);
+    const sealed = await readAll(this.source, positionOf(unit), room);
     return card.xtsUnits(slot, tweakBase + unit, sealed, false);
   }
 }
@@ -187,15 +210,23 @@ export interface GmDecryptResult extends Sm3Digests {
 }
 
 /** Decrypts a whole object. The sink gets the plaintext before it is known whether the object is sound. */
-export function decryptCore(
+export async function decryptCore(
+  cipher: GmCipherContext,
+  source: GmObjectSource,
+  sink: GmByteSink,
+  onProgress?: OnProgress,
+  plainDigest = false,
+): Promise<GmDecryptResult> {
+  const object = { header: await readHeader(cipher, source), source, plainDigest };
+  return inBatches(cipher.card, decryptSteps(cipher, object, sink, onProgress));
+}
+
+async function* decryptSteps(
   cipher: GmCipherContext,
   object: ObjectToRead,
   sink: GmByteSink,
-): Promise<GmDecryptResult> {
-  return inBatches(cipher.card, decryptSteps(cipher, object, sink));
-}
-
-async function* decryptSteps(cipher: GmCipherContext, object: ObjectToRead, sink: GmByteSink) {
+  onProgress?: OnProgress,
+) {
   const { header } = object;
   const reader = await ObjectReader.start(cipher, object);
   for (let unit = 0; unit < header.unitCount; unit += GM_UNITS_PER_CALL) {
@@ -205,6 +236,7 @@ async function* decryptSteps(cipher: GmCipherContext, object: ObjectToRead, sink
     } finally {
       plain.fill(0);
     }
+    await onProgress?.(unit * GM_UNIT + plain.length);
     yield reader.sm3.calls + 1;
   }
   return { ...(await reader.finish()), plainLength: header.plainLength };
@@ -213,21 +245,15 @@ async function* decryptSteps(cipher: GmCipherContext, object: ObjectToRead, sink
 /** Gives the whole object. */
 export async function encryptBytes(cipher: GmCipherContext, plaintext: Uint8Array): Promise<Uint8Array> {
   const object = new Uint8Array(cipherSizeOf(plaintext.length));
-  await encryptCore(cipher, {
-    plainLength: plaintext.length,
-    source: sourceOf(plaintext),
-    sink: { write: async (bytes, position) => object.set(bytes, position) },
-  });
+  await encryptCore(cipher, plaintext.length, sourceOf(plaintext), sinkTo(object));
   return object;
 }
 
 /** Nothing of the plaintext leaves or stays when the object isn't sound. */
 export async function decryptBytes(cipher: GmCipherContext, object: Uint8Array): Promise<Uint8Array> {
-  const header = expectHeader(cipher, object, object.length);
-  const plaintext = new Uint8Array(header.plainLength);
-  const sink: GmByteSink = { write: async (bytes, position) => plaintext.set(bytes, position) };
+  const plaintext = new Uint8Array(parseHeader(object, object.length).plainLength);
   try {
-    await decryptCore(cipher, { header, source: sourceOf(object) }, sink);
+    await decryptCore(cipher, sourceOf(object), sinkTo(plaintext));
   } catch (error) {
     plaintext.fill(0);
     throw error;
@@ -235,8 +261,22 @@ export async function decryptBytes(cipher: GmCipherContext, object: Uint8Array):
   return plaintext;
 }
 
-function sourceOf(bytes: Uint8Array): GmByteSource {
-  return { read: async (offset, target) => target.set(bytes.subarray(offset, offset + target.length)) };
+function sourceOf(bytes: Uint8Array): GmObjectSource {
+  return {
+    length: bytes.length,
+    read: async (offset, length) => bytes.subarray(offset, offset + length),
+  };
+}
+
+function sinkTo(target: Uint8Array): GmByteSink {
+  return { write: async (bytes, position) => target.set(bytes, position) };
+}
+
+/** Gives as many bytes as `room` is long. */
+async function readAll(source: GmByteSource, offset: number, room: Uint8Array): Promise<Uint8Array> {
+  const bytes = await source.read(offset, room.length, room);
+  if (bytes.length !== room.length) throw new Error('short read');
+  return bytes;
 }
 
 /** Where the object holds this unit. */

@@ -11,9 +11,9 @@ export const GM_TWEAK_SPAN = 2 ** 20;
 export const KEY_ID_RE = /^[0-9a-f]{32}$/;
 
 const MAGIC = Buffer.from('CVLG');
-const VERSION = 1;
+const GM_VERSION = 1;
 /** SM4-XTS as the card does it, digests with SM3. */
-const SUITE_SM4XTS_SM3 = 1;
+const GM_SUITE_SM4XTS_GB_SM3 = 1;
 const TAIL_MAGIC = Buffer.from('CVLT');
 const DIGEST_AT = 12;
 const DIGEST_END = 44;
@@ -65,8 +65,8 @@ export function checkKeyId(keyId: string): void {
 export function encodeHeader({ keyId, tweakBase, plainLength, unitCount }: GmHeader): Uint8Array {
   const head = Buffer.alloc(GM_HEADER_LEN);
   head.set(MAGIC);
-  head[4] = VERSION;
-  head[5] = SUITE_SM4XTS_SM3;
+  head[4] = GM_VERSION;
+  head[5] = GM_SUITE_SM4XTS_GB_SM3;
   head.write(keyId, 8, 'hex');
   head.writeBigUInt64LE(BigInt(tweakBase), 24);
   head.writeBigUInt64LE(BigInt(plainLength), 32);
@@ -80,8 +80,8 @@ export function parseHeader(bytes: Uint8Array, totalLength?: number): GmHeader {
   const isObject =
     head.length === GM_HEADER_LEN &&
     head.subarray(0, 4).equals(MAGIC) &&
-    head[4] === VERSION &&
-    head[5] === SUITE_SM4XTS_SM3;
+    head[4] === GM_VERSION &&
+    head[5] === GM_SUITE_SM4XTS_GB_SM3;
   if (!isObject) throw new GmIntegrityError('header');
 
   const [tweakBase, plainLength, unitCount] = [24, 32, 40].map((at) => Number(head.readBigUInt64LE(at))) as [

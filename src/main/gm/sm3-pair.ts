@@ -32,7 +32,7 @@ export class Sm3Pair {
     return new Sm3Pair(card, ctx, plain);
   }
 
-  get state(): Sm3State {
+  state(): Sm3State {
     return { ctx: this.ctx, plain: this.plain };
   }
 
