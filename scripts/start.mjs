@@ -22,10 +22,17 @@ const client = spawn(
   ['--enable-source-maps', join(root, 'dist/main/index.js'), ...process.argv.slice(2)],
   {
     env,
-    stdio: 'inherit',
+    // By the channel the client knows when this process is gone, and quits.
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     // Ctrl+C is for the client alone: its window and its card host must last until it has closed the card's space.
     detached: process.platform !== 'win32',
   },
 );
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => client.kill(signal));
 client.on('exit', (code) => process.exit(code ?? 1));
+
+// Told to end, npm passes that on to its shell alone.
+if (process.env.npm_lifecycle_event) {
+  const shell = process.ppid;
+  setInterval(() => process.ppid === shell || process.exit(), 500);
+}

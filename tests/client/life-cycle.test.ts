@@ -1,3 +1,6 @@
+import { spawn } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
 import { type Client, startClient } from './start-client';
 
@@ -44,4 +47,24 @@ it('runs beside another one that has folders of its own', async () => {
   const other = await startClient();
   await other.stop();
   expect(await client.invoke('app.ping')).toMatchObject({ ok: true });
+});
+
+it('ends with the command that started it', async () => {
+  client = await startClient();
+  await client.stop();
+  const { config } = client.folders;
+  const start = spawn('npm', ['start'], {
+    env: {
+      ...process.env,
+      XDG_CONFIG_HOME: config,
+      CVL_REAL_BACKEND: '0',
+      CVL_NATIVE_HOST: '0',
+      DISPLAY: '',
+    },
+    stdio: 'ignore',
+  });
+  const locks = () => readdirSync(join(config, 'CvlClient')).filter((name) => name.startsWith('lock.'));
+  await expect.poll(locks, { timeout: 30_000 }).toHaveLength(1);
+  start.kill();
+  await expect.poll(locks, { timeout: 30_000 }).toEqual([]);
 });

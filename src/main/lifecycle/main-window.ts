@@ -23,6 +23,8 @@ export function watchApplication(app: DesktopApp, windows: WindowManager, guard:
   });
   // From the terminal or the end of the user's session. A second signal ends the process at once.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, quitUnasked);
+  // Whoever started the client over a channel of theirs, and is gone, can't end it any more.
+  process.once('disconnect', quitUnasked);
   app.onBeforeQuit((event) => guard.onBeforeQuit(event));
   app.onAllWindowsClosed(() => app.quit());
 }

@@ -9,9 +9,11 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
-import { delimiter, join } from 'node:path';
+import { homedir } from 'node:os';
+import { delimiter, join, relative } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { DevToolsPipe } from './devtools-pipe';
+import { applicationData } from './folders';
 import { dressWindow, type WindowDress } from './x11-windows';
 
 const CLASS_NAME = 'Corvel';
@@ -87,6 +89,8 @@ export class Browser {
   readonly pipe: DevToolsPipe;
   /** Settles when the process has ended and its profile is removed. */
   readonly ended: Promise<void>;
+  /** What it said last: the reason, when it doesn't start. */
+  lastWords = '';
 
   private constructor(
     readonly process: ChildProcess,
@@ -94,8 +98,14 @@ export class Browser {
   ) {
     const [, , , input, output] = process.stdio;
     this.pipe = new DevToolsPipe(input as Writable, output as Readable);
+    process.stderr?.setEncoding('utf8').on('data', (text) => {
+      this.lastWords = (this.lastWords + text).slice(-1000);
+    });
     this.ended = new Promise<void>((done) => {
-      process.once('error', () => done());
+      process.once('error', (error) => {
+        this.lastWords = error.message;
+        done();
+      });
       process.once('exit', () => done());
     }).then(() => removeProfile(profile));
   }
@@ -162,7 +172,7 @@ export class Browser {
     // The browser has no use for the client's own settings.
     const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('CVL_')));
     const child = spawn(findBrowser(process.env), args, {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // A crash report holds what the page held: it must go with the profile.
       env: { ...env, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes') },
       windowsHide: false,
@@ -186,9 +196,18 @@ function descendsFrom(pid: number, ancestor: number): boolean {
   return false;
 }
 
+/** Chromium for Linux keeps a profile's caches apart, in the same place among the user's caches. */
+function cachesOf(profile: string): string[] {
+  const place = relative(applicationData(process.env), profile);
+  if (process.platform !== 'linux' || place.startsWith('..')) return [];
+  return [join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), place)];
+}
+
 async function removeProfile(profile: string): Promise<void> {
-  // The browser's helper processes may write for a moment longer than it lives itself.
-  await rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 }).catch(() => undefined);
+  for (const folder of [profile, ...cachesOf(profile)]) {
+    // The browser's helper processes may write for a moment longer than it lives itself.
+    await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 }).catch(() => undefined);
+  }
 }
 
 /** What a killed client left behind. */

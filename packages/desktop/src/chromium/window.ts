@@ -321,7 +321,8 @@ export class ChromiumWindow implements DesktopWindow {
     if (this.destroyed) return;
     // Nobody closed the window: its process broke down or was killed.
     if (!this.wasReady || this.lives-- === 0) {
-      this.fail(new Error('the browser ended'));
+      const reason = this.browser?.lastWords.trim() || 'it gave no reason';
+      this.fail(new Error(`the browser ended; CVL_BROWSER can name another one\n${reason}`));
       return;
     }
     console.warn('[desktop] the browser ended unexpectedly and is started again');
