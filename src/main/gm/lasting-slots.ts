@@ -19,7 +19,14 @@ export function withLastingSlots(port: GmCardPort): LastingSlots {
   /** From the numbers given out to the card's own. */
   const slots = new Map<number, number>();
   let given = 0;
+  /** Settles once every key that was asked for is entered above. */
+  let loaded: Promise<unknown> = Promise.resolve();
 
+  const load = <Key extends { slot: number }>(answer: Promise<Key>): Promise<Key> => {
+    const key = answer.then(keep);
+    loaded = Promise.allSettled([loaded, key]);
+    return key;
+  };
   const keep = <Key extends { slot: number }>(key: Key): Key => {
     // The card would not give a slot twice: it was away, and nobody has noticed.
     if ([...slots.values()].includes(key.slot)) slots.clear();
@@ -37,8 +44,8 @@ export function withLastingSlots(port: GmCardPort): LastingSlots {
     ...port,
     holds: (slot) => slots.has(slot),
     forgetSlots: () => slots.clear(),
-    generateSessionKey: async (pke) => keep(await port.generateSessionKey(pke)),
-    importSessionKey: async (wrap) => keep(await port.importSessionKey(wrap)),
+    generateSessionKey: (pke) => load(port.generateSessionKey(pke)),
+    importSessionKey: (wrap) => load(port.importSessionKey(wrap)),
     destroySessionKey: async (slot) => {
       const own = slots.get(slot);
       if (slots.delete(slot)) await port.destroySessionKey(own!);
@@ -46,7 +53,8 @@ export function withLastingSlots(port: GmCardPort): LastingSlots {
     xtsUnits: async (slot, firstUnit, data, encrypt) => {
       try {
         const result = await port.xtsUnits(cardSlot(slot), firstUnit, data, encrypt);
-        // The key may have gone during the call, and another taken its place.
+        // The key may have gone before the call, and another taken its place, of which nobody has heard yet.
+        await loaded;
         cardSlot(slot);
         return result;
       } catch (error) {
