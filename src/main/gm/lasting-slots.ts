@@ -24,7 +24,7 @@ export function withLastingSlots(port: GmCardPort): LastingSlots {
 
   const load = <Key extends { slot: number }>(answer: Promise<Key>): Promise<Key> => {
     const key = answer.then(keep);
-    loaded = Promise.allSettled([loaded, key]);
+    loaded = Promise.allSettled([loaded, key]).then(() => undefined);
     return key;
   };
   const keep = <Key extends { slot: number }>(key: Key): Key => {
