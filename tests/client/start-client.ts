@@ -104,6 +104,8 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     ...systemEnvironment(),
     HOME: folders.home,
     XDG_CONFIG_HOME: folders.config,
+    // A browser that is killed leaves its lock there.
+    TMPDIR: folders.config,
     CVL_DRIVES: folders.drives,
     CVL_BROWSER: join(PROGRAMS, 'browser.mjs'),
     CVL_DIALOG_PROGRAM: join(PROGRAMS, 'dialog.mjs'),
