@@ -386,7 +386,9 @@ export class ChromiumWindow implements DesktopWindow {
     }
     this.link.drop();
     // An address that needs no request, such as an empty page, or a development server that doesn't answer yet.
-    void pause(300).then(() => this.load(() => this.page, this.fragment));
+    void pause(300).then(() =>
+      this.enqueue(() => this.send('Page.navigate', { url: this.page + this.fragment })),
+    );
   }
 
   /** Hands the bridge of this document, and nobody else, what it needs to reach us. */
