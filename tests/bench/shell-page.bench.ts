@@ -21,14 +21,10 @@ const RUNNING = 5;
 export default async function bench(): Promise<void> {
   const few = await publishWhileUsed(10);
   const many = await publishWhileUsed(5000);
-  const busy = [many.longestBusy, few.longestBusy].map((ms) => ms.toFixed(0));
-  console.log(`longest time the page was busy, 5,000 jobs: ${busy[0]} ms (at most 50 ms)`);
-  console.log(
-    `the same against 10 jobs: ${ratio(many.longestBusy, few.longestBusy)} (${busy[1]} ms with 10)`,
-  );
   const frames = [many.longestFrame, few.longestFrame].map((ms) => ms.toFixed(0));
+  console.log(`longest frame, 5,000 jobs: ${frames[0]} ms (at most 50 ms)`);
   console.log(
-    `longest frame, 5,000 jobs against 10: ${ratio(many.longestFrame, few.longestFrame)} (${frames.join(' and ')} ms, drawing included)`,
+    `the same against 10 jobs: ${ratio(many.longestFrame, few.longestFrame)} (${frames[1]} ms with 10)`,
   );
   const mib = [many.memory, few.memory].map((bytes) => (bytes / 2 ** 20).toFixed(0));
   console.log(
@@ -39,15 +35,14 @@ export default async function bench(): Promise<void> {
 const ratio = (a: number, b: number) => (a / b).toFixed(2);
 
 interface Watched {
-  /** Between two frames: also what drawing takes, which depends on the machine's graphics. */
   longestFrame: number;
-  /** Before the page could answer a key or a click. */
-  longestBusy: number;
+  /** Bytes that the page's process holds. */
+  memory: number;
 }
 
-async function publishWhileUsed(jobs: number): Promise<Watched & { memory: number }> {
-  let report: (watched: Watched) => void;
-  const reported = new Promise<Watched>((resolve) => {
+async function publishWhileUsed(jobs: number): Promise<Watched> {
+  let report: (longestFrame: number) => void;
+  const reported = new Promise<number>((resolve) => {
     report = resolve;
   });
   const bridge = readFileSync(join(root, 'dist/bridge/bridge.js'), 'utf8');
@@ -56,7 +51,7 @@ async function publishWhileUsed(jobs: number): Promise<Watched & { memory: numbe
       bridgeHost.expose('bench', { report: (value) => bridgeHost.invoke('bench', value) });`,
     page: join(root, 'dist/renderer'),
     prepare: ({ channels }) => {
-      channels.handle('bench', async (watched) => report(watched as Watched));
+      channels.handle('bench', async (longestFrame) => report(longestFrame as number));
       serveRequests(channels, {
         ...INITIAL_STATES,
         'account.state': () => ({ authState: 'mock', maskedPhone: null }),
@@ -81,18 +76,18 @@ async function publishWhileUsed(jobs: number): Promise<Watched & { memory: numbe
     publish(version);
     await next;
   }
-  const watched = await reported;
+  const longestFrame = await reported;
   const memory = await memoryOfPage(endpoint);
   await stop();
-  return { ...watched, memory };
+  return { longestFrame, memory };
 }
 
-/** Runs in the page: opens and closes its drawers, and reports how long it kept its user waiting at worst. */
+/** Runs in the page: opens and closes its drawers, and reports the longest time between two frames. */
 function useAndWatch(duration: number): void {
-  const { bench } = globalThis as unknown as { bench: { report(watched: Watched): void } };
+  const { bench } = globalThis as unknown as { bench: { report(longestFrame: number): void } };
   const buttons = ['status-device', 'status-unread', 'status-unread'];
   const begun = performance.now();
-  const longest = { longestFrame: 0, longestBusy: 0 };
+  let longestFrame = 0;
   let clicks = 0;
   const using = setInterval(() => {
     const id = buttons[clicks++ % buttons.length];
@@ -101,25 +96,15 @@ function useAndWatch(duration: number): void {
 
   let lastFrame = begun;
   const frame = (now: number) => {
-    longest.longestFrame = Math.max(longest.longestFrame, now - lastFrame);
+    longestFrame = Math.max(longestFrame, now - lastFrame);
     lastFrame = now;
     if (now - begun < duration) requestAnimationFrame(frame);
     else {
       clearInterval(using);
-      bench.report(longest);
+      bench.report(longestFrame);
     }
   };
   requestAnimationFrame(frame);
-
-  let lastTurn = begun;
-  const turns = new MessageChannel();
-  turns.port1.onmessage = () => {
-    const now = performance.now();
-    longest.longestBusy = Math.max(longest.longestBusy, now - lastTurn);
-    lastTurn = now;
-    if (now - begun < duration) turns.port2.postMessage(null);
-  };
-  turns.port2.postMessage(null);
 }
 
 /** What the page's process holds for itself, after a clean-up. */
