@@ -73,6 +73,9 @@ describe('the frame of the window', () => {
   });
 
   it('has a name for everything, and contrast enough', async () => {
+    const overlay = { kind: 'overlay', source: 'risk-confirmation' };
+    await client.invoke('dev.inject', { ...overlay, present: true });
+    await page.getByRole('dialog').waitFor();
     await page.getByTestId('status-unread').click();
     await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8'));
     const violations = await page.evaluate(async () => {
@@ -81,6 +84,7 @@ describe('the frame of the window', () => {
       return results.violations.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target}`));
     });
     expect(violations).toEqual([]);
+    await client.invoke('dev.inject', { ...overlay, present: false });
     await page.getByTestId('status-unread').click();
   });
 

@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import type { BlockingMode } from '@corvel/overlay-core';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
+import { useId } from 'react';
 import { OVERLAY_RESOURCE } from '#shared/modules';
 import type { OverlayControlPayload, OverlaySurfaceWire } from '#shared/overlay';
 import './overlay-host.css';
@@ -49,6 +50,7 @@ function OverlayLayer({
   surface: OverlaySurfaceWire;
   blockingMode: BlockingMode;
 }) {
+  const surfaceId = useId();
   const { id, perResourceOrdinal, focusOwner, inputPolicy, presentationPolicy, barrierHolder } = surface;
   const ordinal = perResourceOrdinal[0]?.ordinal ?? 0;
   const isTop = ordinal === 0;
@@ -66,6 +68,9 @@ function OverlayLayer({
       <div
         className="overlay-surface"
         role="dialog"
+        // Its few words are its name.
+        id={surfaceId}
+        aria-labelledby={surfaceId}
         aria-modal={isTop && inputPolicy.focusTrap}
         data-overlay-kind={presentationPolicy.overlayKind}
         data-presentation-severity={presentationPolicy.presentationSeverity}
