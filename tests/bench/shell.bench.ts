@@ -38,14 +38,18 @@ export default async function bench(): Promise<void> {
       await call();
       return performance.now() - begun;
     };
-    /** Medians of two calls that take turns. */
+    /** Medians of two calls that take turns, also in who comes first: each leaves the other its garbage. */
     const compare = async (
       rounds: number,
       client: () => Promise<unknown>,
       channel: () => Promise<unknown>,
     ) => {
       const times: [number, number][] = [];
-      for (let round = 0; round < rounds; round++) times.push([await timeOf(client), await timeOf(channel)]);
+      for (let round = 0; round < rounds; round += 2) {
+        times.push([await timeOf(client), await timeOf(channel)]);
+        const second = await timeOf(channel);
+        times.push([await timeOf(client), second]);
+      }
       const median = (side: 0 | 1) =>
         times.map((pair) => pair[side]).sort((a, b) => a - b)[Math.floor(rounds / 2)] ?? 0;
       return [median(0), median(1)] as [number, number];
@@ -58,7 +62,7 @@ export default async function bench(): Promise<void> {
           () => bare.echo('pong'),
         ),
         await compare(
-          7,
+          20,
           () => cvlClient.vault.preview({}),
           () => bare.echo('preview'),
         ),
