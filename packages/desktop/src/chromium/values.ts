@@ -1,32 +1,30 @@
 /**
- * How values travel to and from the page: one JSON text, and before it each byte array as a message of its own,
- * so that bytes are neither converted nor copied. A large field is a message of its own as well: the bridge, which
- * only hands it on, doesn't have to read it (`handsOn`).
+ * How values travel to and from the page. A message goes out in parts, and its last part completes it:
+ *
+ *   bytes                                  one for each byte array, neither converted nor copied
+ *   " {…}"                                 one for each large field: its JSON after a blank
+ *   {"kind": "event", …, "json": …}        head and value
+ *
+ * In the value, {"$": [kind, content]} stands for what JSON has no form for; for "bytes" and "text" the content is
+ * the number of the part.
+ *
+ * Large fields are long lists that are sent again and again, to be drawn while the user works. They cost little
+ * because hardly anything of them is done twice:
+ * - The bridge only hands them on (`handsOn`): it gets a stand-in, and the text stays as it is until somebody looks.
+ * - An item that is frozen is written out once, and read once: as long as its text is the same, it is the same object.
  *
  * The page runs this function from its source text: it must use nothing from outside itself.
  */
 export function valueCodec(handsOn = false) {
-  /** Marks a value that JSON has no form for: {"$": [kind, content]}. */
+  /** The one field of a record that stands for another value. */
   const MARK = '$';
-  /** Characters from which a field, and items from which a list, are worth special care. */
-  const LARGE = 10_000;
-  const LONG = 100;
 
   interface Packed {
     json: unknown;
     bytes: Uint8Array[];
-    /** JSON texts of large fields, each after a blank that tells it from the message it belongs to. */
+    /** Of the large fields. */
     texts?: string[];
   }
-
-  /** Fields that nobody here has looked into yet, with their texts. */
-  const unread = new WeakMap<object, string>();
-
-  /** Texts of list items that can't change any more. */
-  const frozenItems = new WeakMap<object, string>();
-
-  /** The list of such items that was read last, with their texts. */
-  let latest: { texts: readonly string[]; items: readonly unknown[] } = { texts: [], items: [] };
 
   /** Whether JSON says everything about a value: then it needs no marks and no copy. */
   function isPlain(item: unknown): boolean {
@@ -161,58 +159,20 @@ export function valueCodec(handsOn = false) {
     return restore(json);
   }
 
-  function readField(text: string): unknown {
-    const texts: string[] = [];
-    // Every second part is a list of frozen items (see `writeField`).
-    const rest = text
-      .split('\t')
-      .map((part, at) => (at % 2 === 0 ? part : `{"${MARK}":["items",${texts.push(part) - 1}]}`))
-      .join('');
-    const json = JSON.parse(rest);
-    return rest.includes(`"${MARK}"`) ? unpack({ json, bytes: [], texts }) : json;
-  }
+  // Large fields
 
-  /** An item that says the same as last time is the same object again, and therefore frozen. */
-  function readItems(text: string): unknown[] {
-    const texts = text.slice(1, -1).split(',\n');
-    const items = texts.map((item, at) =>
-      item === latest.texts[at] ? latest.items[at] : freeze(JSON.parse(item)),
-    );
-    latest = { texts, items };
-    return [...items];
-  }
+  /** Characters from which a field is large, and items from which a list in it is long. */
+  const LARGE = 10_000;
+  const LONG = 100;
 
-  function freeze(item: unknown): unknown {
-    if (typeof item === 'object' && item !== null) Object.values(Object.freeze(item)).forEach(freeze);
-    return item;
-  }
+  /** Fields that nobody here has looked into yet, with their texts. */
+  const unread = new WeakMap<object, string>();
 
-  /** Stands for the field, and becomes it as soon as somebody looks into it. */
-  function unreadField(text: string): unknown {
-    const field = text.trimStart().startsWith('[') ? [] : {};
-    let isRead = false;
-    const operations = new Proxy({} as ProxyHandler<object>, {
-      get: (_none, operation: keyof typeof Reflect) => (target: object, name: unknown, more: unknown) => {
-        // Whoever hands it on through a promise is asked whether it is one.
-        if (!isRead && operation === 'get' && name === 'then' && !text.includes('"then"')) return undefined;
-        if (!isRead) {
-          isRead = true;
-          Object.defineProperties(target, Object.getOwnPropertyDescriptors(readField(text) as object));
-        }
-        return (Reflect[operation] as (...args: unknown[]) => unknown)(target, name, more);
-      },
-    });
-    const stand = new Proxy(field, operations);
-    unread.set(stand, text);
-    return stand;
-  }
+  /** Texts of list items that can't change any more. */
+  const frozenItems = new WeakMap<object, string>();
 
-  /** The parts of one message, to be sent one after another. */
-  function write(head: MessageHead, value: unknown): (string | Uint8Array)[] {
-    const { json, bytes, texts = [] } = pack(value);
-    const whole = bytes.length === 0 ? withoutLargeFields(json, texts) : json;
-    return [...bytes, ...texts, JSON.stringify({ ...head, json: whole })];
-  }
+  /** The list of such items that was read last, with their texts. */
+  let latest: { texts: readonly string[]; items: readonly unknown[] } = { texts: [], items: [] };
 
   function withoutLargeFields(json: unknown, texts: string[]): unknown {
     if (typeof json !== 'object' || json === null || Array.isArray(json) || MARK in json) return json;
@@ -272,6 +232,61 @@ export function valueCodec(handsOn = false) {
       Object.isFrozen(item) &&
       Object.values(item).every((part) => typeof part !== 'object' || part === null || isFrozen(part))
     );
+  }
+
+  function readField(text: string): unknown {
+    const texts: string[] = [];
+    // Every second part is a list of frozen items (see `writeField`).
+    const rest = text
+      .split('\t')
+      .map((part, at) => (at % 2 === 0 ? part : `{"${MARK}":["items",${texts.push(part) - 1}]}`))
+      .join('');
+    const json = JSON.parse(rest);
+    return rest.includes(`"${MARK}"`) ? unpack({ json, bytes: [], texts }) : json;
+  }
+
+  /** An item that says the same as last time is the same object again, and therefore frozen. */
+  function readItems(text: string): unknown[] {
+    const texts = text.slice(1, -1).split(',\n');
+    const items = texts.map((item, at) =>
+      item === latest.texts[at] ? latest.items[at] : freeze(JSON.parse(item)),
+    );
+    latest = { texts, items };
+    return [...items];
+  }
+
+  function freeze(item: unknown): unknown {
+    if (typeof item === 'object' && item !== null) Object.values(Object.freeze(item)).forEach(freeze);
+    return item;
+  }
+
+  /** Stands for the field, and becomes it as soon as somebody looks into it. */
+  function unreadField(text: string): unknown {
+    const field = text.trimStart().startsWith('[') ? [] : {};
+    let isRead = false;
+    const operations = new Proxy({} as ProxyHandler<object>, {
+      get: (_none, operation: keyof typeof Reflect) => (target: object, name: unknown, more: unknown) => {
+        // Whoever hands it on through a promise is asked whether it is one.
+        if (!isRead && operation === 'get' && name === 'then' && !text.includes('"then"')) return undefined;
+        if (!isRead) {
+          isRead = true;
+          Object.defineProperties(target, Object.getOwnPropertyDescriptors(readField(text) as object));
+        }
+        return (Reflect[operation] as (...args: unknown[]) => unknown)(target, name, more);
+      },
+    });
+    const stand = new Proxy(field, operations);
+    unread.set(stand, text);
+    return stand;
+  }
+
+  // Messages
+
+  /** The parts of one message, to be sent one after another. */
+  function write(head: MessageHead, value: unknown): (string | Uint8Array)[] {
+    const { json, bytes, texts = [] } = pack(value);
+    const whole = bytes.length === 0 ? withoutLargeFields(json, texts) : json;
+    return [...bytes, ...texts, JSON.stringify({ ...head, json: whole })];
   }
 
   /** Puts the parts of messages together again, in the order in which they arrive. */
