@@ -1,5 +1,6 @@
 import type { FileHandle } from 'node:fs/promises';
 import { windowsFiles, writeFully } from '@corvel/windows-files';
+import { asOneOperation } from './card-batches';
 import type { GmEncryptResult } from './encrypt-file';
 import { checkSize, discard } from './files';
 import { GM_UNITS_PER_CALL, type GmCipherContext, positionOf, sealTail } from './object-core';
@@ -50,7 +51,7 @@ class ObjectFileWriter implements GmFileWriter {
     return this.orAbort(async () => {
       await writeFully(this.file, new Uint8Array(GM_HEADER_LEN), 0);
       const { card, context } = this.cipher;
-      this.sm3 = await card.batch(() => Sm3Pair.start(card, context, this.plainDigest));
+      this.sm3 = await asOneOperation(card, () => Sm3Pair.start(card, context, this.plainDigest));
       return this;
     });
   }
@@ -73,7 +74,9 @@ class ObjectFileWriter implements GmFileWriter {
     const { cipher, file, plainLength } = this;
     return this.orAbort(async () => {
       if (this.filled > 0 || this.unitsDone === 0) await this.flush();
-      const { tail, digests } = await cipher.card.batch(() => sealTail(cipher, plainLength, this.sm3));
+      const { tail, digests } = await asOneOperation(cipher.card, () =>
+        sealTail(cipher, plainLength, this.sm3),
+      );
       await writeFully(file, tail, positionOf(this.unitsDone));
       const { keyId, tweakBase } = cipher;
       const header = { keyId, tweakBase, plainLength, unitCount: unitCountOf(plainLength) };
@@ -93,12 +96,12 @@ class ObjectFileWriter implements GmFileWriter {
   private async flush(): Promise<void> {
     const { card, slot, tweakBase } = this.cipher;
     const units = unitCountOf(this.filled);
-    const sealed = await card.batch(async () => {
+    const sealed = await asOneOperation(card, async () => {
       await this.sm3.update(this.buffer.subarray(0, this.filled));
       return card.xtsUnits(slot, tweakBase + this.unitsDone, this.buffer.subarray(0, units * GM_UNIT), true);
     });
-    this.buffer.fill(0);
     await writeFully(this.file, sealed, positionOf(this.unitsDone));
+    this.buffer.fill(0);
     this.unitsDone += units;
     this.filled = 0;
   }

@@ -100,17 +100,15 @@ async function* encryptSteps(cipher: GmCipherContext, encryption: Encryption) {
   const block = new Uint8Array(Math.min(unitCount, GM_UNITS_PER_CALL) * GM_UNIT);
   for (let unit = resume?.unitsDone ?? 0; unit < unitCount; unit += GM_UNITS_PER_CALL) {
     const { units, bytes } = batchAt(unit, plainLength);
-    let sealed: Uint8Array;
     try {
       const plain = block.subarray(0, bytes);
-      const read = bytes > 0 ? await readAll(source, unit * GM_UNIT, plain) : plain;
-      if (read !== plain) plain.set(read);
+      if (bytes > 0) await fill(plain, source, unit * GM_UNIT);
       await sm3.update(plain);
-      sealed = await card.xtsUnits(slot, tweakBase + unit, block.subarray(0, units * GM_UNIT), true);
+      const sealed = await card.xtsUnits(slot, tweakBase + unit, block.subarray(0, units * GM_UNIT), true);
+      await sink.write(sealed, positionOf(unit));
     } finally {
       block.fill(0);
     }
-    await sink.write(sealed, positionOf(unit));
     await onBatch?.({ unitsDone: unit + units, bytesDone: unit * GM_UNIT + bytes, sm3: sm3.state() });
     yield sm3.calls + 1;
   }
@@ -199,8 +197,8 @@ export class ObjectReader {
 
   private async decrypt(unit: number, units: number): Promise<Uint8Array> {
     const { card, slot, tweakBase } = this.cipher;
-    const room = this.sealed.subarray(0, units * GM_UNIT);
-    const sealed = await readAll(this.source, positionOf(unit), room);
+    const sealed = this.sealed.subarray(0, units * GM_UNIT);
+    await fill(sealed, this.source, positionOf(unit));
     return card.xtsUnits(slot, tweakBase + unit, sealed, false);
   }
 }
@@ -272,11 +270,10 @@ function sinkTo(target: Uint8Array): GmByteSink {
   return { write: async (bytes, position) => target.set(bytes, position) };
 }
 
-/** Gives as many bytes as `room` is long. */
-async function readAll(source: GmByteSource, offset: number, room: Uint8Array): Promise<Uint8Array> {
+async function fill(room: Uint8Array, source: GmByteSource, offset: number): Promise<void> {
   const bytes = await source.read(offset, room.length, room);
   if (bytes.length !== room.length) throw new Error('short read');
-  return bytes;
+  if (bytes !== room) room.set(bytes);
 }
 
 /** Where the object holds this unit. */
