@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { Page } from 'playwright-core';
+import { preview } from 'vite';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { NavRequestResult, VerdictProjection } from '#shared/navigation';
 import { type Client, startClient } from './start-client';
@@ -131,5 +132,23 @@ it('shows what the page is made of in development, and lets it be cut off and jo
     await expect.poll(() => page.getByTestId('stat-stale').textContent()).toBe('1');
   } finally {
     await client.stop();
+  }
+});
+
+it('shows the page of a development server, which does not wait for the client', async () => {
+  const server = await preview({
+    configFile: false,
+    logLevel: 'error',
+    build: { outDir: 'dist/renderer' },
+    preview: { host: '127.0.0.1', port: 0 },
+  });
+  const url = server.resolvedUrls?.local[0] ?? '';
+  const client = await startClient({ env: { CVL_NATIVE_HOST: '0', CVL_DEV_SERVER_URL: url } });
+  try {
+    await client.page.getByTestId('nav-vault').click();
+    expect(client.page.url().startsWith(url)).toBe(true);
+  } finally {
+    await client.stop();
+    await server.close();
   }
 });
