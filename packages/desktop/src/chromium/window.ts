@@ -157,7 +157,11 @@ export class ChromiumWindow implements DesktopWindow {
     if (!mayGoOn(this.closing)) return false;
     this.leaving = true;
     if (this.opened) {
-      this.enqueue(() => this.send('Page.close'));
+      this.enqueue(async () => {
+        // A page that asked for this itself still gets its answer.
+        await this.evaluate('').catch(() => undefined);
+        await this.send('Page.close');
+      });
       setTimeout(() => this.end(), CLOSING_MS).unref();
     } else this.end();
     return true;
