@@ -47,6 +47,8 @@ it.skipIf(process.platform === 'win32')('proposes a name that can be, in the fol
   expect(asked()).toMatchObject({ kind: 'save', path: `${folder}/a_b__.pdf` });
   await saveFile({ defaultPath: 'notes' });
   expect(asked().path).toBe('notes');
+  await saveFile({ defaultPath: 'Q:\\closed\\notes' });
+  expect(asked().path).toBe('notes');
   mkdirSync(join(folder, 'inner'));
   await openFile({ defaultPath: `${toWindows(folder)}\\inner` });
   expect(asked()).toMatchObject({ kind: 'open', path: `${folder}/inner/` });

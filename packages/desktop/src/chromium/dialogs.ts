@@ -56,7 +56,13 @@ export function createDialogs(env: NodeJS.ProcessEnv, owner: DialogOwner): Deskt
 function nativeProposal(proposal: string): string {
   const name = windowsPath.basename(proposal).replace(/[<>:"/\\|?*\p{Cc}]/gu, '_');
   if (!windowsPath.isAbsolute(proposal)) return name;
-  const path = toNative(windowsPath.join(windowsPath.dirname(proposal), name));
+  let path: string;
+  try {
+    path = toNative(windowsPath.join(windowsPath.dirname(proposal), name));
+  } catch {
+    // The folder's drive has been closed: the dialog begins somewhere else.
+    return name;
+  }
   return isFolder(path) && !/[/\\]$/.test(path) ? `${path}${windowsPathSeparator}` : path;
 }
 
