@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { lookup } from '@corvel/i18n';
 import type { DialogAnswer, DialogQuestion } from './dialogs';
 import type { WindowAnswer, WindowQuestion } from './window-question';
@@ -27,5 +27,5 @@ export async function askInWindow(
       value: /[/\\]/.test(path) ? path : join(documents, path),
     },
   });
-  return button === 1 && text.trim() !== '' ? { path: text.trim() } : {};
+  return button === 1 && text.trim() !== '' ? { path: resolve(documents, text.trim()) } : {};
 }
