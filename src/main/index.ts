@@ -127,7 +127,7 @@ function compose(): void {
     space,
     pendingJobs: () => 0,
     suspendJobs: async () => undefined,
-    quit: () => app.quit(),
+    app,
   });
 
   // Requests

@@ -40,6 +40,8 @@ export interface DesktopApp {
   requestSingleInstanceLock(): Promise<boolean>;
   /** The second process's whole command line; held back until the ready continuation has run. */
   onSecondInstance(listener: (commandLine: readonly string[]) => void): Unsubscribe;
+  /** For a process that is about to quit: a second start waits for its end, and then runs itself. */
+  holdSecondStarts(): void;
   /** Runs the continuation once the desktop can open windows; second starts wait until it has settled. */
   whenReady(continuation?: () => void | Promise<void>): Promise<void>;
   /** Raises "before quit", then closes every window (their guards count), then ends the process. */

@@ -155,6 +155,7 @@ export class ScriptedDesktop implements Desktop {
   /** What opening a path answers: the empty text is success. */
   openPathAnswer = '';
   hasEnded = false;
+  holdsSecondStarts = false;
   /** False: this computer offers no protected storage. */
   storageAvailable = true;
 
@@ -230,6 +231,9 @@ export class ScriptedDesktop implements Desktop {
       },
       requestSingleInstanceLock: async () => options.lockFree ?? true,
       onSecondInstance: (listener) => this.secondInstance.on(listener),
+      holdSecondStarts: () => {
+        this.holdsSecondStarts = true;
+      },
       whenReady: async (continuation) => continuation?.(),
       quit: () => {
         if (this.quitting || !mayGoOn(this.beforeQuit)) return;

@@ -34,7 +34,7 @@ function runningClient({
           done();
         };
       }),
-    quit: () => desktop.app.quit(),
+    app: desktop.app,
   });
   const windows = new WindowManager(
     createWindowFactory({ windows: desktop.windows, mainScriptDir: desktop.app.mainScriptDir }),
@@ -92,7 +92,7 @@ it('asks once before two jobs and an open space are left, and tears down in orde
 
   client.userCloses();
   await client.answer(QUIT);
-  expect([desktop.live.length, desktop.hasEnded]).toEqual([0, false]);
+  expect([desktop.live.length, desktop.hasEnded, desktop.holdsSecondStarts]).toEqual([0, false, true]);
   await client.finishSuspending();
   expect(client.doings).toEqual(['jobs suspended', 'space closed']);
   expect([desktop.hasEnded, desktop.shown.length]).toEqual([true, 2]);
@@ -140,7 +140,7 @@ it('quits although the space cannot be closed', async () => {
     space: { drive: () => 'M', close: () => Promise.reject(new Error('busy')) },
     pendingJobs: () => 0,
     suspendJobs: () => Promise.reject(new Error('no store')),
-    quit: () => desktop.app.quit(),
+    app: desktop.app,
   });
   desktop.app.onBeforeQuit((event) => guard.onBeforeQuit(event));
   guard.confirm();

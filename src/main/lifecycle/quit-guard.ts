@@ -1,4 +1,4 @@
-import type { Cancellable, DesktopDialogs } from '@corvel/desktop';
+import type { Cancellable, DesktopApp, DesktopDialogs } from '@corvel/desktop';
 import { lookup } from '@corvel/i18n';
 
 /** The encrypted space as a drive of this computer. */
@@ -16,8 +16,8 @@ export interface QuitGuardDeps {
   pendingJobs: () => number;
   /** Brings the running jobs to a point from which they can go on later; takes a few seconds at most. */
   suspendJobs: () => Promise<void>;
-  /** Asks the desktop to quit, which raises "before quit" again. */
-  quit: () => void;
+  /** Asked to quit, it raises "before quit" again. */
+  app: Pick<DesktopApp, 'quit' | 'holdSecondStarts'>;
 }
 
 const QUIT_BUTTON = 1;
@@ -57,7 +57,7 @@ export class QuitGuard {
     if (!this.quitNeedsConfirm()) return;
     event.cancel();
     if (this.quitConfirmed) void this.tearDown();
-    else this.ask(this.deps.quit);
+    else this.ask(() => this.deps.app.quit());
   }
 
   private quitNeedsConfirm(): boolean {
@@ -105,6 +105,7 @@ export class QuitGuard {
 
   private async tearDown(): Promise<void> {
     this.tearingDown = true;
+    this.deps.app.holdSecondStarts();
     await this.deps.suspendJobs().catch(() => undefined);
     if (this.deps.space.drive() !== null) {
       await this.deps.space.close().catch((error: unknown) => {
@@ -112,6 +113,6 @@ export class QuitGuard {
       });
     }
     this.tornDown = true;
-    this.deps.quit();
+    this.deps.app.quit();
   }
 }

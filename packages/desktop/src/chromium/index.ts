@@ -112,6 +112,7 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
     },
     requestSingleInstanceLock: () => lock.take(nativeUserData(), process.argv.slice(2)),
     onSecondInstance: (listener) => secondInstance.on(listener),
+    holdSecondStarts: () => lock.holdSecondStarts(),
     whenReady: async (continuation) => {
       await new Promise(setImmediate);
       power.start();
@@ -128,6 +129,7 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
       setImmediate(() => {
         if (quitting || !mayGoOn(beforeQuit)) return;
         quitting = [...live.values()].every((window) => window.askToClose());
+        if (quitting) lock.holdSecondStarts();
         if (quitting && live.size === 0) void end();
       });
     },

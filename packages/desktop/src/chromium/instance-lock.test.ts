@@ -32,6 +32,18 @@ it('gives the lock to one process, which hears from the others', async () => {
   await vi.waitFor(() => expect(heard).toEqual(['--graceful-quit']));
 });
 
+it('lets a second start wait for the end of one that is quitting, and run itself', async () => {
+  const heard: string[] = [];
+  const quitting = start(heard);
+  await quitting.take(folder, []);
+  quitting.holdSecondStarts();
+  const second = start(heard).take(folder, []);
+  const waits = new Promise((done) => setTimeout(done, 200, 'waits'));
+  expect(await Promise.race([second, waits])).toBe('waits');
+  quitting.release();
+  expect([await second, heard]).toEqual([true, []]);
+});
+
 it.skipIf(process.platform === 'win32')(
   'passes from a killed process to exactly one of those that start at once',
   async () => {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, openSync, readdirSync, rmSync } from 'node:fs';
-import { connect, createServer, type Server } from 'node:net';
+import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
@@ -11,6 +11,8 @@ import { setTimeout as pause } from 'node:timers/promises';
  */
 export class InstanceLock {
   private server: Server | null = null;
+  /** Second starts that wait for our end; null while we still take them in. */
+  private waiting: Socket[] | null = null;
 
   constructor(private readonly onSecond: (commandLine: readonly string[]) => void) {}
 
@@ -44,6 +46,10 @@ export class InstanceLock {
         socket.on('data', (chunk) => {
           text += chunk;
           if (!text.endsWith('\n')) return;
+          if (this.waiting) {
+            this.waiting.push(socket);
+            return;
+          }
           socket.end('\n');
           this.onSecond(JSON.parse(text) as string[]);
         });
@@ -69,8 +75,14 @@ export class InstanceLock {
     return tell(path, commandLine);
   }
 
+  /** From now on a second start waits for our end, and then takes the lock itself. */
+  holdSecondStarts(): void {
+    this.waiting ??= [];
+  }
+
   release(): void {
     this.server?.close();
+    for (const socket of this.waiting ?? []) socket.destroy();
   }
 }
 
