@@ -252,11 +252,19 @@ function newFolders(): ClientFolders {
 function removeLeftFolders(): void {
   for (const name of readdirSync(tmpdir())) {
     const owner = Number(/^corvel-client-(\d+)-/.exec(name)?.[1]);
-    if (!owner) continue;
+    if (!owner || isRunning(owner)) continue;
     try {
-      process.kill(owner, 0);
-    } catch {
       rmSync(join(tmpdir(), name), { recursive: true, force: true });
+    } catch {
+      // Another user's.
     }
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }
