@@ -10,7 +10,7 @@ import { fieldOf, strOf } from '../handlers/frame';
 import type { AccountPort } from './account-port';
 import {
   classifyAccountError,
-  LOGIN_CODE_REASON,
+  classifyLoginError,
   REGISTER_CODE_REASON,
   RESET_CODE_REASON,
   SEND_CODE_REASON,
@@ -79,7 +79,7 @@ export class AccountHost implements AccountPort {
     if (!phone || !password) return INVALID_INPUT;
     const { store } = this.deps;
     if (store instanceof RememberSessionStore) store.setRemember(fieldOf(params, 'remember') === true);
-    return attempt(LOGIN_CODE_REASON, () => this.client.requestLogin({ phone, password }));
+    return this.client.requestLogin({ phone, password }).catch(classifyLoginError);
   }
 
   async logout(): Promise<AccountActionResult> {

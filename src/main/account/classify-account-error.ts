@@ -49,6 +49,8 @@ export function classifyAccountError(error: unknown, reasons: CodeReasons): Acco
   return { ok: false, reason: classifyTransportError(error) };
 }
 
+export const classifyLoginError = (error: unknown) => classifyAccountError(error, LOGIN_CODE_REASON);
+
 function reasonOfStatus(status: number): AccountFailureReason {
   if (status === 429) return 'rate-limited';
   if (status >= 502 && status <= 504) return 'network';

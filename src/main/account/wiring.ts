@@ -21,9 +21,12 @@ export function createAccountHost(
 ): AccountPort {
   if (!env.realBackend) return new MockAccountHost();
   const { userDataDir, hostName } = desktop.app;
-  const installationId = resolveInstallationId(userDataDir, desktop.secrets);
+  const protectedStorageCodec: ProtectedStorageCodec = desktop.secrets;
+  const installationId = resolveInstallationId(userDataDir, protectedStorageCodec);
   const filePath = windowsPath.join(userDataDir, 'f40-session.enc');
-  const store = new RememberSessionStore(new PersistentSessionStore({ filePath, codec: desktop.secrets }));
+  const store = new RememberSessionStore(
+    new PersistentSessionStore({ filePath, codec: protectedStorageCodec }),
+  );
   const restored = store.remembering() ? 'remembered session restored' : 'no remembered session';
   console.log(`[client] server ${env.serverUrl} · ${restored}`);
   return new AccountHost({
