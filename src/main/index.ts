@@ -75,7 +75,7 @@ function compose(): void {
   const windowManager = createWindowManager(context);
 
   // The card
-  const card = createCard(context, new DevSignalSource(events, toPages));
+  const card = createCard(context, new DevSignalSource(events, toPages, events.busId));
   const { signals } = card;
 
   // Encryption through the card

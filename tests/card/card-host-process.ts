@@ -10,7 +10,11 @@ import {
 } from '@corvel/card-host';
 import type { ChildHandle } from '@corvel/desktop';
 import { startChild } from '@corvel/desktop/chromium/child';
-import { NativeHostBindingProxy, type SpawnNativeHost } from '@corvel/native-card';
+import {
+  createNativeHostBindingFactory,
+  NativeHostBindingProxy,
+  type SpawnNativeHost,
+} from '@corvel/native-card';
 import type { RendererCardEvent } from '@corvel/shell-contract/card-presence';
 import { createNativeHostSpawner } from '@corvel/shell-host/native-host-spawner';
 import { toWindows } from '@corvel/windows-files';
@@ -58,7 +62,7 @@ export async function startAdapter({ timeoutMs = 10_000 } = {}): Promise<CardUnd
   // Its start is no part of the time limit under test.
   await link.call({ fn: 'QCRDGetVersion' }, { timeoutMs: 30_000, generation: 0 });
   const adapter = createCardAdapter({
-    bindingFactory: { create: () => link },
+    bindingFactory: { ...createNativeHostBindingFactory(spawn), create: () => link },
     defaultTimeoutMs: timeoutMs,
     presencePollMs: 0,
   });
@@ -87,7 +91,7 @@ export function startWatchedCard(program: CardHostProgram, knobs: Partial<Presen
     supervisor,
     gate,
     publisher: { publish: (_topic, event) => events.push(event) },
-    fallback: new DevSignalSource({ publish: () => ({ seq: 0 }) }, () => undefined),
+    fallback: new DevSignalSource({ publish: () => ({ seq: 0 }) }, () => undefined, 'bus'),
     knobs: {
       tiers: {},
       steadyStateSkipQuery: false,

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { createCardAdapter } from '@corvel/card-adapter';
 import { makeAdapterGmPort } from '@corvel/card-host';
 import { startChild } from '@corvel/desktop/chromium/child';
-import { NativeHostBindingProxy } from '@corvel/native-card';
+import { createNativeHostBindingFactory } from '@corvel/native-card';
 import { createNativeHostSpawner } from '@corvel/shell-host/native-host-spawner';
 import { toWindows } from '@corvel/windows-files';
 import { encryptFileResumable } from '../../src/main/gm/encrypt-file';
@@ -15,14 +15,14 @@ const CARD_HOST = join(import.meta.dirname, '..', '..', 'dist', 'main', 'native-
  * checkpoint of those begun earlier. Once `stopAfter` bytes are done it stands still and says so.
  */
 export async function sealAll(folder: string, objects: string[], stopAfter: number): Promise<unknown[]> {
-  const link = new NativeHostBindingProxy(
+  const bindingFactory = createNativeHostBindingFactory(
     createNativeHostSpawner({
       entryPath: toWindows(CARD_HOST),
       startChild: (options) =>
         startChild({ ...options, env: { ...options.env, CVL_CARD_FOLDER: join(folder, 'card') } }),
     }),
   );
-  const adapter = createCardAdapter({ bindingFactory: { create: () => link }, presencePollMs: 0 });
+  const adapter = createCardAdapter({ bindingFactory, presencePollMs: 0 });
   const card = makeAdapterGmPort(
     () => adapter,
     (operation) => operation(),

@@ -1,5 +1,12 @@
-import type { DriverFunction, NativeHostBinding, QcrdCommand, QcrdResult } from '@corvel/native-card';
-import { NativeHostCrashError, NativeHostTimeoutError } from '@corvel/native-card';
+import {
+  createNativeHostBindingFactory,
+  type DriverFunction,
+  type NativeHostBinding,
+  NativeHostCrashError,
+  NativeHostTimeoutError,
+  type QcrdCommand,
+  type QcrdResult,
+} from '@corvel/native-card';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { type CardAdapter, createCardAdapter } from './adapter';
 import { asDriveLetter } from './checks';
@@ -29,6 +36,7 @@ class LinkStandIn implements NativeHostBinding {
     if (answer instanceof Error) throw answer;
     return answer as never;
   };
+  readonly createNativeSecureKeyLease = () => expect.fail('no key leaves the card');
   readonly dispose: NativeHostBinding['dispose'] = () => Promise.reject(new Error('gone already'));
 
   /** Without those that look which card is there. */
@@ -38,13 +46,17 @@ class LinkStandIn implements NativeHostBinding {
 }
 
 let link: LinkStandIn;
+const links = {
+  ...createNativeHostBindingFactory(() => expect.fail('no card host here')),
+  create: () => link,
+};
 let card: CardAdapter;
 const PIN = '12345678';
 const bytes = (length: number) => new Uint8Array(length);
 
 beforeEach(() => {
   link = new LinkStandIn();
-  card = createCardAdapter({ bindingFactory: { create: () => link }, presencePollMs: 0 });
+  card = createCardAdapter({ bindingFactory: links, presencePollMs: 0 });
 });
 
 const failure = async (operation: Promise<unknown>) => {
@@ -260,7 +272,7 @@ it('cuts the list of bound computers by their number', async () => {
 it('stops a sensitive operation that is not allowed before it reaches the card', async () => {
   const asked: string[] = [];
   const guarded = createCardAdapter({
-    bindingFactory: { create: () => link },
+    bindingFactory: links,
     presencePollMs: 0,
     beforeSensitiveOperation: async (operation) => {
       asked.push(operation);
@@ -275,7 +287,7 @@ it('stops a sensitive operation that is not allowed before it reaches the card',
 it('answers in time though the link lost the reply', async () => {
   link.call = () => new Promise(() => undefined);
   card = createCardAdapter({
-    bindingFactory: { create: () => link },
+    bindingFactory: links,
     presencePollMs: 0,
     defaultTimeoutMs: 20,
   });

@@ -19,6 +19,12 @@ export function checkBytes(name: string, value: unknown, length: number): assert
     value.length === length, `${name} must be ${length} bytes (got ${got})`);
 }
 
+export const SOFT_KEY_BYTES = 32;
+
+export function checkSoftKey({ byteLength }: { byteLength: number }): void {
+  require(byteLength === SOFT_KEY_BYTES, `soft decrypt key must be ${SOFT_KEY_BYTES} bytes`);
+}
+
 export function checkPath(name: string, path: unknown): asserts path is string {
   require(typeof path === 'string' && path !== '', `${name} must be a non-empty string`);
   require(!path.includes('\0'), `${name} must not contain NUL`);

@@ -6,9 +6,11 @@ import {
   NativeHostTimeoutError,
   type QcrdCommand,
   type QcrdResult,
+  type RecoveryDeps,
 } from '@corvel/native-card';
 import { type CardStatusProjection, projectCardStatus } from '@corvel/shell-contract/card-status';
 import { CardAdapterError, lostAnswer, mapQcrdFailure, type OperationKind } from './errors';
+import { convergeSoftMountTimeout } from './soft-recovery';
 import { withTimeLimit } from './time-limit';
 
 export const DEFAULT_TIMEOUT_MS = 30_000;
@@ -16,6 +18,8 @@ export const DEFAULT_PRESENCE_POLL_MS = 1000;
 
 export interface CardAdapterOptions {
   bindingFactory: NativeHostBindingFactory;
+  /** Only with them does the adapter offer soft-recovery mounts. */
+  recoveryDeps?: RecoveryDeps;
   defaultTimeoutMs?: number;
   /** How often the adapter looks for the card on its own; 0 where somebody else watches it. */
   presencePollMs?: number;
@@ -26,7 +30,15 @@ export interface CardAdapterOptions {
 
 export type CardAdapterEvent =
   | { type: 'card:presence-changed'; presenceEpoch: number; present: boolean }
-  | { type: 'volume:dismounted'; kind: 'card'; driveLetter: string };
+  | { type: 'volume:dismounted'; kind: MountKind; driveLetter: string };
+
+/** Opened with the card's own key, or with one from outside the card. */
+export type MountKind = 'card' | 'softRecovery';
+
+export interface MountRecord {
+  kind: MountKind;
+  status: 'mounted';
+}
 
 /** At the last look exactly one card was inserted: this one. */
 export interface PresenceIdentity {
@@ -51,8 +63,12 @@ export interface CardInfo {
 
 export type ChallengeKind = 'unlock' | 'resetPin' | 'factoryReset';
 
+/** Only the adapter can set this mark. */
+export const CHALLENGE_CAP = Symbol('challenge of the card');
+
 /** A challenge of the card, good for one answer. Only the very object that was given out counts. */
 export interface ChallengeHandle {
+  readonly [CHALLENGE_CAP]: true;
   readonly kind: ChallengeKind;
   readonly rb: Uint8Array;
   readonly sn: string;
@@ -61,34 +77,74 @@ export interface ChallengeHandle {
 
 interface ChallengeRecord {
   used: boolean;
+  bindingInstanceId: string;
   presenceIdentityId: number;
 }
 
 /** What all card operations share: the call path, which card is meant, and whether its PIN was verified. */
 export class AdapterCore {
-  private readonly binding: NativeHostBinding;
+  private binding: NativeHostBinding;
+  /** An answer counts only while this is what it was at the call. */
+  private generation = 0;
   private readonly defaultTimeoutMs: number;
-  private identity: PresenceIdentity | null = null;
-  private login: LoginSession | null = null;
+  private presenceIdentity: PresenceIdentity | null = null;
+  private loginSession: LoginSession | null = null;
   private presenceEpoch = 0;
   private identityCount = 0;
   private loginEpoch = 0;
-  private readonly challenges = new WeakMap<ChallengeHandle, ChallengeRecord>();
+  private challengeRegistry = new WeakMap<ChallengeHandle, ChallengeRecord>();
+  /** By drive letter. */
+  private readonly mountRegistry = new Map<string, MountRecord>();
   private pollTimer: NodeJS.Timeout | undefined;
   private ended = false;
 
   constructor(private readonly options: CardAdapterOptions) {
     this.binding = options.bindingFactory.create();
     this.defaultTimeoutMs = options.defaultTimeoutMs ?? DEFAULT_TIMEOUT_MS;
-    const pollMs = options.presencePollMs ?? DEFAULT_PRESENCE_POLL_MS;
-    if (pollMs > 0) {
-      this.pollTimer = setInterval(() => this.refreshPresence().catch(() => undefined), pollMs);
-      this.pollTimer.unref();
-    }
   }
 
   get destroyed(): boolean {
     return this.ended;
+  }
+
+  startPolling(): void {
+    const pollMs = this.options.presencePollMs ?? DEFAULT_PRESENCE_POLL_MS;
+    if (pollMs <= 0 || this.pollTimer !== undefined) return;
+    this.pollTimer = setInterval(() => this.refreshPresence().catch(() => undefined), pollMs);
+    this.pollTimer.unref();
+  }
+
+  stopPolling(): void {
+    clearInterval(this.pollTimer);
+    this.pollTimer = undefined;
+  }
+
+  activeBinding(): NativeHostBinding {
+    if (this.ended) throw new CardAdapterError('ADAPTER_DESTROYED', 'card adapter destroyed');
+    return this.binding;
+  }
+
+  currentGeneration(): number {
+    return this.generation;
+  }
+
+  /** From now on no answer counts that is still under way. */
+  bumpGeneration(): void {
+    this.generation += 1;
+  }
+
+  /** Goes on with a new card host, which knows nothing of what the old one did. */
+  recreateBinding(): void {
+    this.binding = this.options.bindingFactory.create();
+    this.forgetCard();
+  }
+
+  /** Nothing counts any more that was known or is still under way. */
+  private forgetCard(): void {
+    this.bumpGeneration();
+    this.challengeRegistry = new WeakMap();
+    this.presenceIdentity = null;
+    this.loginSession = null;
   }
 
   /** Gives the driver's answer, a failure status too; fails only when there is no answer. */
@@ -97,10 +153,11 @@ export class AdapterCore {
     kind: OperationKind,
     timeoutMs = this.defaultTimeoutMs,
   ): Promise<QcrdResult<DriverValue<F>>> {
-    if (this.ended) throw new CardAdapterError('ADAPTER_DESTROYED', 'card adapter destroyed');
+    const binding = this.activeBinding();
+    const { generation } = this;
     let result: QcrdResult<DriverValue<F>>;
     try {
-      const call = this.binding.call(cmd, { timeoutMs, generation: this.binding.generationId });
+      const call = binding.call(cmd, { timeoutMs, generation: binding.generationId });
       // The link keeps the limit too; but whoever waits here must get an answer even if the link loses it.
       result = await withTimeLimit(call, timeoutMs, () => new NativeHostTimeoutError(cmd.fn, timeoutMs));
     } catch (error) {
@@ -111,15 +168,19 @@ export class AdapterCore {
       const message = (error instanceof Error && error.message) || `native crash in ${cmd.fn}`;
       throw new CardAdapterError('ADAPTER_NATIVE_CRASH', message, lostAnswer(kind));
     }
-    if (this.ended) {
+    if (generation !== this.generation) {
       throw new CardAdapterError('ADAPTER_DESTROYED', `late completion of ${cmd.fn} fenced by generation`);
     }
     return result;
   }
 
   /** Gives the value of a successful call; a failure status fails. */
-  async rawCall<F extends DriverFunction>(cmd: QcrdCommand<F>, kind: OperationKind): Promise<DriverValue<F>> {
-    const result = await this.callForResult(cmd, kind);
+  async rawCall<F extends DriverFunction>(
+    cmd: QcrdCommand<F>,
+    kind: OperationKind,
+    timeoutMs?: number,
+  ): Promise<DriverValue<F>> {
+    const result = await this.callForResult(cmd, kind, timeoutMs);
     if (!result.ok) throw mapQcrdFailure(result.qcrdCode, result.nativeMessage, kind);
     return result.value;
   }
@@ -145,21 +206,30 @@ export class AdapterCore {
       return null;
     }
     const { sn } = await this.queryCardInfo();
-    if (this.identity?.sn !== sn) {
+    if (this.presenceIdentity?.sn !== sn) {
       this.presenceEpoch += 1;
       this.identityCount += 1;
-      this.identity = { presenceIdentityId: this.identityCount, sn, presenceEpoch: this.presenceEpoch };
-      this.login = null;
+      this.presenceIdentity = {
+        presenceIdentityId: this.identityCount,
+        sn,
+        presenceEpoch: this.presenceEpoch,
+      };
+      this.loginSession = null;
       this.emit({ type: 'card:presence-changed', presenceEpoch: this.presenceEpoch, present: true });
     }
-    return this.identity;
+    return this.presenceIdentity;
   }
 
-  private invalidatePresence(): void {
-    if (this.identity === null) return;
+  /** The card of the last look, without a call to it. */
+  getPresenceIdentitySnapshot(): PresenceIdentity | null {
+    return this.presenceIdentity;
+  }
+
+  invalidatePresence(): void {
+    if (this.presenceIdentity === null) return;
     this.presenceEpoch += 1;
-    this.identity = null;
-    this.login = null;
+    this.presenceIdentity = null;
+    this.loginSession = null;
     this.emit({ type: 'card:presence-changed', presenceEpoch: this.presenceEpoch, present: false });
   }
 
@@ -186,27 +256,40 @@ export class AdapterCore {
 
   establishLoginSession(identity: PresenceIdentity): void {
     this.loginEpoch += 1;
-    this.login = { sn: identity.sn, presenceEpoch: identity.presenceEpoch, loginEpoch: this.loginEpoch };
+    this.loginSession = {
+      sn: identity.sn,
+      presenceEpoch: identity.presenceEpoch,
+      loginEpoch: this.loginEpoch,
+    };
   }
 
   clearLoginSession(): void {
-    this.login = null;
+    this.loginSession = null;
   }
 
   getActiveSessionSnapshot(): LoginSession | null {
-    const valid = this.login !== null && this.login.presenceEpoch === this.identity?.presenceEpoch;
-    return valid ? this.login : null;
+    const valid =
+      this.loginSession !== null && this.loginSession.presenceEpoch === this.presenceIdentity?.presenceEpoch;
+    return valid ? this.loginSession : null;
   }
 
   registerChallenge(handle: ChallengeHandle, identity: PresenceIdentity): void {
-    this.challenges.set(handle, { used: false, presenceIdentityId: identity.presenceIdentityId });
+    const { bindingInstanceId } = this.binding;
+    const { presenceIdentityId } = identity;
+    this.challengeRegistry.set(handle, { used: false, bindingInstanceId, presenceIdentityId });
   }
 
   /** Tests and marks in one step, so that of two uses at once exactly one reaches the card. */
   consumeChallenge(handle: ChallengeHandle, kind: ChallengeKind, identity: PresenceIdentity): void {
-    const record = this.challenges.get(handle);
+    const record = this.challengeRegistry.get(handle);
     if (record === undefined) {
       throw new CardAdapterError('INVALID_PARAM', 'challenge handle not issued by this adapter');
+    }
+    if (record.bindingInstanceId !== this.binding.bindingInstanceId) {
+      throw new CardAdapterError(
+        'ADAPTER_CARD_CHANGED',
+        'challenge handle bound to a stale binding instance',
+      );
     }
     if (handle.kind !== kind) {
       throw new CardAdapterError('INVALID_PARAM', `challenge handle kind mismatch (expected ${kind})`);
@@ -218,18 +301,37 @@ export class AdapterCore {
     record.used = true;
   }
 
+  recordMount(driveLetter: string, kind: MountKind, status: MountRecord['status']): void {
+    this.mountRegistry.set(driveLetter, { kind, status });
+  }
+
+  getMountRecord(driveLetter: string): MountRecord | undefined {
+    return this.mountRegistry.get(driveLetter);
+  }
+
+  emitDismount(driveLetter: string): void {
+    const kind = this.getMountRecord(driveLetter)?.kind ?? 'card';
+    this.emit({ type: 'volume:dismounted', kind, driveLetter });
+    this.mountRegistry.delete(driveLetter);
+  }
+
+  /** After a soft-recovery mount that got no answer in time. Always fails, with what is known of it. */
+  convergeSoftMountTimeout(target: string): Promise<never> {
+    return convergeSoftMountTimeout(this, this.options, target);
+  }
+
   /** For good: every later operation fails. */
   async destroy(): Promise<void> {
     if (this.ended) return;
     this.ended = true;
-    clearInterval(this.pollTimer);
-    this.identity = null;
-    this.login = null;
+    this.stopPolling();
+    this.forgetCard();
+    this.mountRegistry.clear();
     await this.binding.dispose().catch(() => undefined);
   }
 
   /** A sink that fails never changes an operation's result. */
-  emit(event: CardAdapterEvent): void {
+  private emit(event: CardAdapterEvent): void {
     try {
       this.options.eventSink?.emit(event);
     } catch {

@@ -42,6 +42,10 @@ export type CardAdapterErrorCode =
   /** The card host ended during the call or could not carry it out. */
   | 'ADAPTER_NATIVE_CRASH'
   | 'ADAPTER_DESTROYED'
+  /** The link is lost for good. Never said here, where the link starts a new card host. */
+  | 'ADAPTER_DISCONNECTED'
+  /** Nobody can say what a soft-recovery mount left behind. */
+  | 'ADAPTER_RECOVERY_UNSAFE'
   /** No single card, or another one than before. */
   | 'ADAPTER_CARD_CHANGED';
 
@@ -52,7 +56,7 @@ export function qcrdCodeToAdapterCode(status: number): CardAdapterErrorCode {
 }
 
 /** "read" changes nothing on card or disk; of every other kind a lost answer leaves the outcome open. */
-export type OperationKind = 'read' | 'cardMutating' | 'volume' | 'envelope';
+export type OperationKind = 'read' | 'cardMutating' | 'volume' | 'envelope' | 'recovery';
 
 export interface CardAdapterErrorDetails {
   /** The call may or may not have taken effect: settle that by a read, never by repeating the call. */
@@ -62,6 +66,11 @@ export interface CardAdapterErrorDetails {
   nativeMessage?: string;
   /** Tries left, after a failed PIN check or PIN change. */
   leftRetryCount?: number;
+  /** What went wrong in a soft-recovery mount, and whether that was recorded. */
+  recoveryIncident?: unknown;
+  incidentDelivery?: unknown;
+  /** The incident was recorded nowhere: the process must not go on as if nothing had happened. */
+  requiresProcessFailClosed?: true;
 }
 
 /** The failure of every card operation. */

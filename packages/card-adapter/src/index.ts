@@ -7,9 +7,16 @@ export type {
   CardInfo,
   ChallengeHandle,
   LoginSession,
+  MountKind,
   PresenceIdentity,
 } from './core';
 export * from './errors';
 export type { CardSession } from './session';
+export { SOFT_MOUNT_DEADLINE_MS, type SoftDecryptKey } from './soft-recovery';
 export { withTimeLimit } from './time-limit';
-export { CARD_VOLUME_DEVICE_INDEX, type VolumeStateLabel, type VolumeTarget } from './volume';
+export {
+  CARD_VOLUME_DEVICE_INDEX,
+  type VolumeState,
+  type VolumeStateLabel,
+  type VolumeTarget,
+} from './volume';

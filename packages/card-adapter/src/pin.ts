@@ -1,5 +1,5 @@
 import { checkBytes, checkPin } from './checks';
-import type { AdapterCore, ChallengeHandle, ChallengeKind } from './core';
+import { type AdapterCore, CHALLENGE_CAP, type ChallengeHandle, type ChallengeKind } from './core';
 import { mapQcrdFailure } from './errors';
 
 export type CardPin = ReturnType<typeof createPin>;
@@ -39,7 +39,7 @@ export function createUnlock(core: AdapterCore) {
       const identity = await core.ensurePresenceFence();
       const { clgCode } = await core.rawCall({ fn: 'QCRDGetChallengeCode' }, 'read');
       const { sn, presenceEpoch } = identity;
-      const handle: ChallengeHandle = { kind, rb: clgCode, sn, presenceEpoch };
+      const handle: ChallengeHandle = { [CHALLENGE_CAP]: true, kind, rb: clgCode, sn, presenceEpoch };
       core.registerChallenge(handle, identity);
       return handle;
     },

@@ -1,3 +1,4 @@
+import type { DriverVolumeState } from '@corvel/native-card';
 import { checkAllocSize, checkDeviceIndex, checkNewSize, checkPath } from './checks';
 import type { AdapterCore } from './core';
 
@@ -17,6 +18,10 @@ export type VolumeStateLabel = (typeof STATE_LABELS)[number] | 'unknown';
 
 export const volumeStateLabel = (state: number): VolumeStateLabel => STATE_LABELS[state] ?? 'unknown';
 
+export interface VolumeState extends DriverVolumeState {
+  label: VolumeStateLabel;
+}
+
 export interface VolumeTarget {
   fileName: string;
   deviceIndex: number;
@@ -30,7 +35,7 @@ export type CardVolume = ReturnType<typeof createVolume>;
 export function createVolume(core: AdapterCore) {
   const unmount = async (driveLetter: string, bForce: boolean) => {
     await core.rawCall({ fn: 'QCRDDismountVolume', driveLetter, bForce }, 'volume');
-    core.emit({ type: 'volume:dismounted', kind: 'card', driveLetter });
+    core.emitDismount(driveLetter);
   };
   return {
     /** Creates and formats the file. */
@@ -49,9 +54,10 @@ export function createVolume(core: AdapterCore) {
       await core.runSensitiveGate('mountCardVolume');
       await core.ensureLoginFence();
       await core.rawCall({ fn: 'QCRDMountVolume', param, bSoft: false }, 'volume');
+      core.recordMount(param.driveLetter, 'card', 'mounted');
     },
 
-    async queryState(deviceIndex: number) {
+    async queryState(deviceIndex: number): Promise<VolumeState> {
       checkDeviceIndex(deviceIndex);
       const state = await core.rawCall({ fn: 'QCRDQueryVolumeState', deviceIndex }, 'read');
       return { ...state, label: volumeStateLabel(state.state) };

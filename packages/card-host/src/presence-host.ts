@@ -38,6 +38,8 @@ export interface CardPresenceHostOptions {
   eventDrivenPresence?: boolean;
   fastPresenceHeartbeat?: boolean;
   steadyStateSkipQuery?: boolean;
+  /** Publishes also that a card is gone which was announced but never read. */
+  retractDetectingOnProbeFailure?: boolean;
   debug?: PresenceDebug;
 }
 
@@ -55,7 +57,7 @@ export class CardPresenceHost {
   private timer: NodeJS.Timeout | undefined;
   private eventDriven: boolean;
   private eventArmed = false;
-  private decryptSessionActive: boolean | undefined;
+  private lastDecryptSessionActive: boolean | undefined;
 
   constructor(private readonly options: CardPresenceHostOptions) {
     const { session, tiers, now, debug } = options;
@@ -70,7 +72,7 @@ export class CardPresenceHost {
       port: sessionAsDetectPort(
         session,
         (active) => {
-          this.decryptSessionActive = active;
+          this.lastDecryptSessionActive = active;
         },
         { queryTimeoutMs: options.queryTimeoutMs, debug },
       ),
@@ -84,6 +86,7 @@ export class CardPresenceHost {
         this.publish({ type: 'detecting' });
       },
       onInsertProbeAbort: () => {
+        if (!options.retractDetectingOnProbeFailure) return;
         debug?.('placeholder taken back');
         this.publish({ type: 'removed', serial: '', durationMs: 0 });
       },
@@ -131,7 +134,7 @@ export class CardPresenceHost {
 
   rendererSnapshot(): RendererCard | null {
     const card = this.service.snapshot();
-    return card && projectCard(card, this.decryptSessionActive);
+    return card && projectCard(card, this.lastDecryptSessionActive);
   }
 
   /** Gives each event as the service emits it, before the pages have it. */
@@ -228,7 +231,7 @@ export class CardPresenceHost {
         this.onPollError(error);
       }
     }
-    const published = projectEvent(event, this.decryptSessionActive);
+    const published = projectEvent(event, this.lastDecryptSessionActive);
     if (event.type === 'inserted' || event.type === 'state-changed') logState(event, published);
     this.publish(published);
   }

@@ -42,6 +42,7 @@ export class NativeHostSupervisor {
     const links = createNativeHostBindingFactory(spawn);
     this.adapter = createCardAdapter({
       bindingFactory: {
+        ...links,
         create: () => {
           this.binding = links.create();
           return this.binding;

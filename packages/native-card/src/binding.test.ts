@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { NativeHostBindingProxy, type NativeHostExit, type NativeHostTransport } from './binding';
+import {
+  createNativeHostBindingFactory,
+  NativeHostBindingProxy,
+  type NativeHostExit,
+  type NativeHostTransport,
+} from './binding';
 import type { NativeHostCall, NativeHostReply, QcrdResult } from './protocol';
 
 /** A card host that answers when the test says so. */
@@ -125,4 +130,29 @@ it('starts no card host after it was disposed of', async () => {
   await outstanding;
   await expect(call()).rejects.toThrow('native binding disposed (terminal)');
   expect(hosts).toHaveLength(1);
+});
+
+const volume = { fileName: 'M:\\space', deviceIndex: 1, driveLetter: 'S' };
+const softMount = { fn: 'QCRDMountVolume', param: volume, bSoft: true, nativeKeyRef: 'key' } as const;
+const lateMount = { target: volume.fileName, deadlineMs: 1, maxAttempts: 1, generation: 0 };
+
+it.each<[string, () => Promise<unknown>]>([
+  [
+    'the main process never holds the raw 32-byte key',
+    () => link.createNativeSecureKeyLease(new Uint8Array(32)),
+  ],
+  [
+    'cross-process soft-recovery mount is not supported',
+    () => link.call(softMount, { timeoutMs: 1000, generation: 0 }),
+  ],
+  [
+    'cross-process recovery supervisor is not implemented',
+    () =>
+      createNativeHostBindingFactory(() => hosts[0]!)
+        .createRecoverySupervisor({})
+        .proveSoftMountSafe(lateMount),
+  ],
+])('lets no key from outside the card through: %s', async (message, step) => {
+  await expect(step()).rejects.toThrow(message);
+  expect(hosts[0]?.calls).toEqual([]);
 });

@@ -8,6 +8,7 @@ import type {
   QcrdCommand,
   QcrdResult,
 } from './protocol';
+import type { NativeSecureKeyLease, RecoveryDeps, RecoverySupervisor } from './soft-recovery';
 
 /** One running card host. */
 export interface NativeHostTransport {
@@ -37,12 +38,15 @@ export interface NativeHostBinding {
     cmd: QcrdCommand<F>,
     options: { timeoutMs: number; generation: number },
   ): Promise<QcrdResult<DriverValue<F>>>;
+  /** Hands a key to the card host, for one soft-recovery mount. */
+  createNativeSecureKeyLease(rawKey: Uint8Array): Promise<NativeSecureKeyLease>;
   dispose(): Promise<TerminationProof>;
 }
 
 /** Makes a link, which starts its card host at once. */
 export interface NativeHostBindingFactory {
   create(): NativeHostBinding;
+  createRecoverySupervisor(deps: RecoveryDeps): RecoverySupervisor;
 }
 
 /** How a card host ended. */
@@ -117,6 +121,10 @@ export class NativeHostBindingProxy implements NativeHostBinding {
       const fence = `generation fence: call gen=${generation} != current ${this.generation}`;
       throw new NativeHostCrashError(fn, fence);
     }
+    const command = cmd as QcrdCommand;
+    if (command.fn === 'QCRDMountVolume' && command.bSoft) {
+      throw new Error('cross-process soft-recovery mount is not supported');
+    }
     const transport = this.transport;
     if (transport === null) throw new NativeHostCrashError(fn, this.lastEnd);
 
@@ -128,8 +136,13 @@ export class NativeHostBindingProxy implements NativeHostBinding {
         reject(new NativeHostTimeoutError(fn, timeoutMs));
       }, timeoutMs);
       this.pending.set(id, { fn, timer, resolve, reject });
-      transport.postRequest({ kind: 'call', id, generation, timeoutMs, cmd: cmd as QcrdCommand });
+      transport.postRequest({ kind: 'call', id, generation, timeoutMs, cmd: command });
     });
+  }
+
+  /** A key could only reach the card host encrypted, and there is no such way. */
+  async createNativeSecureKeyLease(_rawKey: Uint8Array): Promise<never> {
+    throw new Error('the main process never holds the raw 32-byte key');
   }
 
   /** Ends the card host for good; calls outstanding fail as at any other end. */
@@ -224,5 +237,12 @@ export function createNativeHostBindingFactory(
   spawn: SpawnNativeHost,
   options?: NativeHostBindingOptions,
 ): NativeHostBindingFactory {
-  return { create: () => new NativeHostBindingProxy(spawn, options) };
+  return {
+    create: () => new NativeHostBindingProxy(spawn, options),
+    createRecoverySupervisor: () => ({
+      async proveSoftMountSafe() {
+        throw new Error('cross-process recovery supervisor is not implemented');
+      },
+    }),
+  };
 }

@@ -27,7 +27,11 @@ export interface DriverFunctions {
   QCRDCardLoginOut: { args: None; value: unknown };
 
   QCRDFormatVolume: { args: { param: Volume & { allocSize: bigint } }; value: unknown };
-  QCRDMountVolume: { args: { param: Volume; bSoft: false }; value: unknown };
+  /** Soft: with a key from outside the card. */
+  QCRDMountVolume: {
+    args: { param: Volume; bSoft: false } | { param: Volume; bSoft: true; nativeKeyRef: string };
+    value: unknown;
+  };
   QCRDQueryVolumeState: { args: { deviceIndex: number }; value: DriverVolumeState };
   QCRDDismountVolume: { args: { driveLetter: string; bForce: boolean }; value: unknown };
   /** Bit 0: the space file can be grown. */

@@ -18,6 +18,7 @@ beforeEach(() => {
       },
     },
     (event) => resent.push(event),
+    'bus',
   );
 });
 

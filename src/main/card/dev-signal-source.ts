@@ -1,3 +1,4 @@
+import { PROTOCOL_VERSION, type SequenceScope } from '@corvel/shell-contract';
 import {
   CARD_PREFLIGHT_OK,
   CARD_PREFLIGHT_TOPIC,
@@ -44,7 +45,17 @@ export class DevSignalSource implements SignalSource {
     private readonly publisher: SignalPublisher,
     /** Sends an event as it is, past the publisher's counter. */
     private readonly rawSend: (event: SentEvent) => void,
+    private readonly busId: string,
   ) {}
+
+  /** The series that the numbers of its events belong to. */
+  get scope(): SequenceScope {
+    return { kind: 'eventbus-instance', id: this.busId };
+  }
+
+  get protocolVersion() {
+    return PROTOCOL_VERSION;
+  }
 
   snapshot() {
     return this.card;

@@ -55,6 +55,7 @@ export class RealCardSource implements SignalSource {
       steadyStateSkipQuery: knobs.steadyStateSkipQuery,
       fastPresenceHeartbeat: knobs.fastPresenceHeartbeat,
       eventDrivenPresence: knobs.eventDrivenPresence,
+      retractDetectingOnProbeFailure: true,
       debug: knobs.debug ? createPresenceDebug() : undefined,
     });
     gate.setOnIdle(() => this.resync());

@@ -46,6 +46,8 @@ export interface CardPresenceOptions {
   onInsertProbe?: () => void;
   /** What was last told of unknown cards is over: none is there any more. */
   onInsertProbeAbort?: () => void;
+  /** Told the serial of each card that went, right after its event. */
+  f05?: (serial: string) => void;
 }
 
 /** Decides at each `poll` which card is inserted and in what state, and emits every change. */
@@ -146,12 +148,16 @@ export class CardPresenceService {
     this.probeOutstanding = false;
     this.severalReported = false;
     if (this.current !== null) {
-      const { serial } = this.current;
-      this.options.emit({ type: 'removed', serial, durationMs: this.now() - this.insertedAtMs });
+      this.tellRemoved(this.current);
       this.current = null;
     } else if (toldOfUnknownCards) {
       this.options.onInsertProbeAbort?.();
     }
+  }
+
+  private tellRemoved({ serial }: PresenceCard): void {
+    this.options.emit({ type: 'removed', serial, durationMs: this.now() - this.insertedAtMs });
+    this.options.f05?.(serial);
   }
 
   private onAnswer(read: number, info: CardInfo): void {
@@ -166,7 +172,7 @@ export class CardPresenceService {
     const card = toPresenceCard(info, this.now());
     const sameCard = before?.serial === card.serial;
     if (before !== null && !sameCard) {
-      emit({ type: 'removed', serial: before.serial, durationMs: this.now() - this.insertedAtMs });
+      this.tellRemoved(before);
     }
     this.current = card;
     if (before === null || !sameCard) {
