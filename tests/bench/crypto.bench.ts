@@ -82,15 +82,14 @@ async function measure(encryption: Encryption): Promise<[string, number, number]
   };
 
   const growth = growthFromHere();
-  fill(64);
-  const growthOfLittle = await growth(() => seal());
-
   fill(256);
   const fileCalls = await callsOf(() => seal());
   const timeRatio = await sealingAgainstBareCalls();
   const textCalls = await callsOf(sealTexts);
 
   // Last, since the disk goes on writing for a while.
+  fill(64);
+  const growthOfLittle = await growth(() => seal());
   fill(1024);
   const growthOfMuch = await growth(() => seal());
 
@@ -108,16 +107,18 @@ async function timeOf(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - begun;
 }
 
-/** Gives how far this process's memory rises during some work above where it stands now. */
+/**
+ * Gives how far this process's memory stands above where it is now during some work: the middle of many readings,
+ * since single ones depend on when garbage was last collected.
+ */
 function growthFromHere(): (work: () => Promise<unknown>) => Promise<number> {
   const before = process.memoryUsage.rss();
   return async (work) => {
-    let most = 0;
-    const timer = setInterval(() => {
-      most = Math.max(most, process.memoryUsage.rss());
-    }, 20);
+    const readings: number[] = [];
+    const timer = setInterval(() => readings.push(process.memoryUsage.rss()), 10);
     await work();
     clearInterval(timer);
-    return most - before;
+    readings.sort((a, b) => a - b);
+    return (readings[Math.floor(readings.length / 2)] ?? before) - before;
   };
 }

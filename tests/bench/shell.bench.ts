@@ -33,22 +33,24 @@ export default async function bench(): Promise<void> {
 
   await page.evaluate(() => {
     const { bare } = globalThis as unknown as { bare: Bare };
-    const timeOf = async (call: () => Promise<unknown>) => {
+    /** The page's clock is coarse: a short call is made many times in a row. */
+    const timeOf = async (calls: number, call: () => Promise<unknown>) => {
       const begun = performance.now();
-      await call();
-      return performance.now() - begun;
+      for (let made = 0; made < calls; made++) await call();
+      return (performance.now() - begun) / calls;
     };
     /** Medians of two calls that take turns, also in who comes first: each leaves the other its garbage. */
     const compare = async (
       rounds: number,
+      calls: number,
       client: () => Promise<unknown>,
       channel: () => Promise<unknown>,
     ) => {
       const times: [number, number][] = [];
       for (let round = 0; round < rounds; round += 2) {
-        times.push([await timeOf(client), await timeOf(channel)]);
-        const second = await timeOf(channel);
-        times.push([await timeOf(client), second]);
+        times.push([await timeOf(calls, client), await timeOf(calls, channel)]);
+        const second = await timeOf(calls, channel);
+        times.push([await timeOf(calls, client), second]);
       }
       const median = (side: 0 | 1) =>
         times.map((pair) => pair[side]).sort((a, b) => a - b)[Math.floor(rounds / 2)] ?? 0;
@@ -57,12 +59,14 @@ export default async function bench(): Promise<void> {
     setTimeout(async () => {
       await bare.report([
         await compare(
-          1000,
+          40,
+          50,
           () => cvlClient.app.ping(),
           () => bare.echo('pong'),
         ),
         await compare(
           20,
+          1,
           () => cvlClient.vault.preview({}),
           () => bare.echo('preview'),
         ),
