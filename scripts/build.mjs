@@ -10,7 +10,7 @@ const stamp = join(finished, '.built-from');
 /** Where this process builds: others may run from the finished folder meanwhile. */
 const dist = join(root, `.build-${process.pid}`);
 
-/** Node programs: name in dist/main to source. A missing source is left out. */
+/** Node programs: name in dist/main to source. */
 const PROGRAMS = {
   index: 'src/main/index.ts',
   'native-host': 'simulators/card/native-host.ts',
@@ -59,11 +59,12 @@ async function buildAside() {
   const define = { 'process.env.CVL_FACTORY_PIN': JSON.stringify(process.env.CVL_FACTORY_PIN ?? '') };
 
   const input = Object.fromEntries(
-    Object.entries(PROGRAMS).filter(([, source]) => existsSync(join(root, source))),
+    Object.entries(PROGRAMS).map(([name, source]) => [name, join(root, source)]),
   );
   await bundle({
     ...common,
-    define,
+    // Only the page's build puts its mode in by itself.
+    define: { ...define, 'process.env.NODE_ENV': '"production"' },
     build: {
       ssr: true,
       outDir: join(dist, 'main'),
@@ -75,22 +76,20 @@ async function buildAside() {
     },
     ssr: { noExternal: [/^@corvel\//] },
   });
-  if (existsSync(join(root, 'src/bridge/index.ts'))) {
-    await bundle({
-      ...common,
-      build: {
-        outDir: join(dist, 'bridge'),
-        emptyOutDir: true,
-        target: 'chrome120',
-        lib: {
-          entry: join(root, 'src/bridge/index.ts'),
-          formats: ['iife'],
-          name: 'bridge',
-          fileName: () => 'bridge.js',
-        },
+  await bundle({
+    ...common,
+    build: {
+      outDir: join(dist, 'bridge'),
+      emptyOutDir: true,
+      target: 'chrome120',
+      lib: {
+        entry: join(root, 'src/bridge/index.ts'),
+        formats: ['iife'],
+        name: 'bridge',
+        fileName: () => 'bridge.js',
       },
-    });
-  }
+    },
+  });
   await bundle({
     ...common,
     root: join(root, 'src/page'),

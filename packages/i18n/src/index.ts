@@ -37,7 +37,7 @@ function interpolate(text: string, params?: TextParams): string {
   );
 }
 
-/** The page's build puts its own mode in here; the main process asks its environment. */
+/** The build puts its mode in here. */
 function isDev(): boolean {
   return process.env.NODE_ENV !== 'production';
 }
