@@ -46,14 +46,15 @@ export interface DestroyStepError {
   error: Error;
 }
 
-export class RuntimeDestroyError extends Error {
+export class RuntimeDestroyError extends AggregateError {
   override readonly name = 'RuntimeDestroyError';
+  declare readonly errors: DestroyStepError[];
 
   constructor(
     readonly runtimeId: string,
-    readonly errors: readonly DestroyStepError[],
+    errors: readonly DestroyStepError[],
   ) {
-    super(`runtime.destroy() encountered ${errors.length} step error(s) during cleanup`);
+    super(errors, `runtime.destroy() encountered ${errors.length} step error(s) during cleanup`);
   }
 }
 
