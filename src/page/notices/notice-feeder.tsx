@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { usePeerAvatars } from '../conversation/use-peer-avatars';
 import { cardIndicatorOf } from '../shell/card-indicator';
 import { onNoticeRefreshRequest, publishNotices, setNoticeAvatars } from './notice-store';
-import { buildNotices, type ConversationData } from './notices';
+import { buildNotices, type ConversationData, sameTaskNotices } from './notices';
 
 /** Keeps the notices up to date while the product is shown. Draws nothing. */
 export function NoticeFeeder() {
@@ -11,7 +11,7 @@ export function NoticeFeeder() {
   const status = useAtomValue(atoms.get('conversation.status'));
   const { state: card } = useAtomSelector(atoms.get('space.status'), cardIndicatorOf);
   const update = useAtomValue(atoms.get('update.state'));
-  const tasks = useAtomValue(atoms.get('tasks.state'));
+  const tasks = useAtomSelector(atoms.get('tasks.state'), (snapshot) => snapshot, sameTaskNotices);
   const isReady = status.kind === 'ready';
   const loadKey = status.kind === 'ready' ? `ready:${status.revision}` : status.kind;
   const data = useConversationData(isReady, loadKey);

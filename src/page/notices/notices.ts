@@ -149,6 +149,11 @@ function taskNotices(tasks: TaskSnapshot): Notice[] {
   ];
 }
 
+/** Jobs that only get on have nothing new to tell. */
+export function sameTaskNotices(a: TaskSnapshot, b: TaskSnapshot): boolean {
+  return taskNotices(a)[0]?.fingerprint === taskNotices(b)[0]?.fingerprint;
+}
+
 function cardNotices(state: CardIndicatorState): Notice[] {
   if (!CARD_NOTICE_STATES.includes(state)) return [];
   return [

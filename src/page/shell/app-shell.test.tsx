@@ -4,7 +4,7 @@ import type { Runtime } from '@corvel/page-runtime';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { StrictMode } from 'react';
+import { Profiler, StrictMode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { CvlClientDev } from '#shared/cvl-client';
 import type { TaskStatus, TaskView } from '#shared/tasks';
@@ -35,6 +35,7 @@ const verdicts = {
 describe('AppShell', () => {
   let bridge: BridgeStandIn;
   let runtimes: Runtime[];
+  let draws: number;
 
   beforeEach(() => {
     vi.spyOn(console, 'log').mockImplementation(() => undefined);
@@ -44,6 +45,7 @@ describe('AppShell', () => {
   afterEach(cleanup);
 
   function start(answers: ConstructorParameters<typeof BridgeStandIn>[0] = {}): void {
+    draws = 0;
     bridge = new BridgeStandIn({ 'reachability.snapshot': () => verdicts, ...answers });
     globalThis.cvlClient = bridge.client;
     const factory = () => {
@@ -54,7 +56,9 @@ describe('AppShell', () => {
       <StrictMode>
         <RuntimeProvider factory={factory}>
           <SnackbarStack>
-            <AppShell />
+            <Profiler id="page" onRender={() => draws++}>
+              <AppShell />
+            </Profiler>
           </SnackbarStack>
         </RuntimeProvider>
       </StrictMode>,
@@ -120,6 +124,28 @@ describe('AppShell', () => {
     expect(screen.getByTestId('nav-count-tasks').textContent).toContain('99+');
     publish(3, jobs(150, 'running'), true);
     expect(screen.queryByTestId('nav-count-tasks')).toBeNull();
+  });
+
+  it('draws nothing anew while jobs only get on', async () => {
+    start();
+    await screen.findByTestId('app-shell');
+    await waitFor(() => expect(runtimes.at(-1)!.lifecycle.current()).toBe('activate'));
+    const publish = (version: number, status: TaskStatus) => {
+      const jobs = [
+        { id: 'a', status: 'needs-action' },
+        { id: 'b', status, done: version },
+      ] as TaskView[];
+      act(() => bridge.send('host.tasks.state', { kind: 'ready', version, tasks: jobs, partial: false }));
+    };
+    publish(1, 'running');
+    expect(screen.getByTestId('status-unread').dataset.unread).toBe('1');
+    const before = draws;
+    for (let version = 2; version < 10; version++) publish(version, 'running');
+    expect(draws).toBe(before);
+    publish(10, 'unknown');
+    expect(screen.getByTestId('notice-item').textContent).toContain(
+      lookup('notice.v12.tasks-attention', { n: 2 }),
+    );
   });
 
   it('asks once while the card is being looked at again', async () => {
