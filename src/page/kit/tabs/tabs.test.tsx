@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { Tabs } from './tabs';
@@ -12,15 +13,17 @@ function Strip({ start }: { start: string }) {
   return <Tabs items={items} value={value} onChange={setValue} />;
 }
 
-it('selects and focuses with the arrows, and starts at the end it is asked for', () => {
+it('is reached by Tab with nothing selected, and starts at the end it is asked for', async () => {
   render(<Strip start="gone" />);
+  await userEvent.tab();
+  expect(document.activeElement?.textContent).toBe('a');
   for (const [key, expected] of [
     ['ArrowLeft', 'c'],
     ['ArrowRight', 'a'],
     ['End', 'c'],
     ['ArrowLeft', 'b'],
   ] as const) {
-    fireEvent.keyDown(screen.getByRole('tablist'), { key });
+    await userEvent.keyboard(`{${key}}`);
     expect(screen.getByRole('tab', { selected: true }).textContent).toBe(expected);
     expect(document.activeElement?.textContent).toBe(expected);
   }

@@ -78,7 +78,7 @@ export function Tabs<Value extends string>({
   return (
     <div ref={strip} className={classNames('cvl-tabs', className)}>
       <div className="cvl-tabs__list" role="tablist" aria-label={label} onKeyDown={walk}>
-        {items.map((item) => {
+        {items.map((item, index) => {
           const selected = item.value === value;
           return (
             <button
@@ -90,7 +90,8 @@ export function Tabs<Value extends string>({
               type="button"
               role="tab"
               aria-selected={selected}
-              tabIndex={selected ? 0 : -1}
+              // With nothing selected, the strip is still reached by Tab, at its first tab.
+              tabIndex={selected || (!present && index === 0) ? 0 : -1}
               className="cvl-tabs__tab"
               data-selected={selected}
               data-testid={`tab-${item.value}`}
