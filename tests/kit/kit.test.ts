@@ -285,6 +285,15 @@ describe('while an input method composes', () => {
   });
 });
 
+it('puts the sources side by side, or one above the other when the page is enlarged to 200%', async () => {
+  const page = await kit.page('sources');
+  const [local, space] = [page.getByTestId('gallery-open-local'), page.getByTestId('gallery-open-space')];
+  const top = async (card: Locator) => (await card.boundingBox())!.y;
+  expect(await top(space)).toBe(await top(local));
+  await page.setViewportSize({ width: 720, height: 450 });
+  expect(await top(space)).toBeGreaterThan(await top(local));
+});
+
 it('opens a drawer with the focus, closes it on Escape and gives the focus back', async () => {
   const page = await kit.page('drawers', { reducedMotion: 'reduce' });
   const opener = page.getByTestId('open-card-drawer');
