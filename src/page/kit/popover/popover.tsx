@@ -90,11 +90,14 @@ export function Popover({
     if (!panelRef.current?.contains(target) && !anchorEl?.contains(target)) onClose();
   });
 
-  // The focus is still on the anchor for a moment after opening, and stays there when no entry can take it.
+  // The focus is still on the anchor for a moment after opening, and stays there when no entry can take it. It is
+  // nowhere once the entry that had it is gone or disabled.
   const closeFromAnchor = useEffectEvent((event: globalThis.KeyboardEvent) => {
     const leaves = event.key === 'Escape' || event.key === 'Tab';
-    if (!leaves || isComposing(event) || !anchorEl?.contains(event.target as Node)) return;
+    const lost = event.target === document.body;
+    if (!leaves || isComposing(event) || !(lost || anchorEl?.contains(event.target as Node))) return;
     if (event.key === 'Escape') event.stopPropagation();
+    if (lost && anchorEl) focusAnchor(anchorEl);
     onClose();
   });
 

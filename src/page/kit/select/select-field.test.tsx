@@ -27,6 +27,16 @@ it('closes a menu without entries on Escape, and leaves the dialog around it ope
   expect(onEscape).toHaveBeenCalledOnce();
 });
 
+it('closes a menu on Escape though the entry that had the focus is gone', () => {
+  const { rerender } = render(field([{ value: 'M:', label: 'M:' }]));
+  fireEvent.click(screen.getByRole('combobox'));
+  screen.getByRole('menuitem').focus();
+  rerender(field([]));
+  fireEvent.keyDown(document.body, { key: 'Escape' });
+  expect(isOpen()).toBe(false);
+  expect(document.activeElement).toBe(screen.getByRole('combobox'));
+});
+
 it('does not open by itself once it can be used again', () => {
   const options = [{ value: 'M:', label: 'M:' }];
   const { rerender } = render(field(options));
