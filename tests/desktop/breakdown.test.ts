@@ -22,11 +22,26 @@ it('shows the page again after its process broke down', async () => {
 });
 
 it('opens the window again after the browser was killed', async () => {
-  const cdp = await open.page.context().browser()?.newBrowserCDPSession();
-  const { processInfo = [] } = (await cdp?.send('SystemInfo.getProcessInfo')) ?? {};
-  const id = processInfo.find(({ type }) => type === 'browser')?.id;
-  if (!id) throw new Error('the browser has no process');
-  process.kill(id, 'SIGKILL');
+  process.kill(await browserOf(open), 'SIGKILL');
   await expect.poll(() => greetings, { timeout: 20_000 }).toBe(3);
   expect(open.window.isDestroyed()).toBe(false);
 });
+
+it('lets a closing window go when its browser ends first', async () => {
+  const other = await openDesktop({ bridge: '' });
+  const browser = await browserOf(other);
+  vi.mocked(console.warn).mockClear();
+  process.kill(browser, 'SIGKILL');
+  other.window.close();
+  await expect.poll(() => other.window.isDestroyed(), { timeout: 10_000 }).toBe(true);
+  await other.stop();
+  expect(console.warn).not.toHaveBeenCalledWith(expect.stringContaining('started again'));
+});
+
+async function browserOf({ page }: OpenDesktop): Promise<number> {
+  const cdp = await page.context().browser()?.newBrowserCDPSession();
+  const { processInfo = [] } = (await cdp?.send('SystemInfo.getProcessInfo')) ?? {};
+  const id = processInfo.find(({ type }) => type === 'browser')?.id;
+  if (!id) throw new Error('the browser has no process');
+  return id;
+}

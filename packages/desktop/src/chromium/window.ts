@@ -73,6 +73,8 @@ export class ChromiumWindow implements DesktopWindow {
   private lives = LIVES;
   /** While we ourselves load or close the page, its closing question is answered with yes. */
   private leaving = false;
+  /** Nobody refused to have the window closed: it goes, and does not come back. */
+  private closeAgreed = false;
   private readonly attached = deferred();
   /** One at a time, and not before the window is there. */
   private operations: Promise<unknown> = this.attached.promise;
@@ -156,6 +158,7 @@ export class ChromiumWindow implements DesktopWindow {
     if (this.destroyed) return true;
     if (!mayGoOn(this.closing)) return false;
     this.leaving = true;
+    this.closeAgreed = true;
     if (this.opened) {
       this.enqueue(async () => {
         // A page that asked for this itself still gets its answer.
@@ -323,6 +326,11 @@ export class ChromiumWindow implements DesktopWindow {
 
   private onBrowserEnded(): void {
     if (this.destroyed) return;
+    if (this.closeAgreed) {
+      // As when the user's session ends all processes at once.
+      this.end();
+      return;
+    }
     // Nobody closed the window: its process broke down or was killed.
     if (!this.wasReady || this.lives-- === 0) {
       const reason = this.browser?.lastWords.trim() || 'it gave no reason';
