@@ -43,11 +43,16 @@ export const smallFiles = {
 
 export type SmallFiles = typeof smallFiles;
 
+/** What a drive answers when it could not keep what was written. */
+const LOST = ['EIO', 'ENOSPC', 'EDQUOT'];
+
 /** Not every drive can; the file is then as safe as there. */
 function flush(file: number): void {
   try {
     fsyncSync(file);
-  } catch {}
+  } catch (error) {
+    if (LOST.includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
+  }
 }
 
 function flushFolder(native: string): void {
