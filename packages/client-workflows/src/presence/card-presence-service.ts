@@ -91,14 +91,15 @@ export class CardPresenceService {
     const faulted = this.current?.state === 'present-fault';
     const mustQuery = this.forceQuery || this.severalReported || faulted;
 
-    if (fastPresenceHeartbeat && mustQuery) {
-      debug?.(`full read: forced=${this.forceQuery} several=${this.severalReported} faulted=${faulted}`);
-    }
     if (fastPresenceHeartbeat && port.checkCardPresent && !mustQuery) {
       const present = await port.checkCardPresent().catch(() => null);
       if (present === null) return this.onCommFailure(read, 'light check');
       if (!present) return this.onNoCard(read);
       if (this.current !== null) return this.onStillThere(this.current);
+    } else if (fastPresenceHeartbeat) {
+      debug?.(
+        `full read: light-check=${!!port.checkCardPresent} several=${this.severalReported} forced=${this.forceQuery} known=${this.current !== null} faulted=${faulted}`,
+      );
     }
 
     const count = await port.getCardCount().catch(() => null);
