@@ -30,7 +30,7 @@ function entryOf(key: string): DictionaryEntry | undefined {
 }
 
 /** One pass: what a value holds is never taken for a placeholder. */
-function interpolate(text: string, params?: TextParams): string {
+export function interpolate(text: string, params?: TextParams): string {
   if (!params) return text;
   return text.replace(PLACEHOLDER, (placeholder, name: string) =>
     Object.hasOwn(params, name) ? String(params[name]) : placeholder,
@@ -38,10 +38,10 @@ function interpolate(text: string, params?: TextParams): string {
 }
 
 /** The build puts its mode in here. */
-function isDev(): boolean {
+export function isDev(): boolean {
   return process.env.NODE_ENV !== 'production';
 }
 
-function safeRuntimeFallback(): string {
+export function safeRuntimeFallback(): string {
   return entryOf(RUNTIME_FALLBACK_KEY)?.text ?? HARDCODED_FALLBACK;
 }
