@@ -170,6 +170,16 @@ it('ends every session when the password is reset, and all after seven days', as
   expect(await me(last)).toMatchObject({ status: 401, body: { reason: 'expired' } });
 });
 
+it('lets nobody in with the old password while it is being reset', async () => {
+  await register();
+  const { recoveryTicket } = (await ticket('recover')).body;
+  const reset = post('/account/recover-password', { phone: PHONE, newPassword: 'wxyz6789', recoveryTicket });
+  const logins = await Promise.all([1, 2, 3, 4].map((n) => login('abcd1234', `computer ${n}`)));
+  expect((await reset).status).toBe(200);
+  const signedIn = logins.filter(({ status }) => status === 200);
+  expect(await Promise.all(signedIn.map(async (session) => (await me(session)).status))).not.toContain(200);
+});
+
 it('remembers accounts, sessions, codes and tickets over a restart, none of them in the clear', async () => {
   const session = await register();
   const { recoveryTicket } = (await ticket('recover')).body;

@@ -66,8 +66,10 @@ export class Accounts {
     return account;
   }
 
-  hasPassword(account: Readonly<Account> | undefined, password: string): Promise<boolean> {
-    return passwordFits(password, account?.password);
+  async hasPassword(account: Readonly<Account> | undefined, password: string): Promise<boolean> {
+    const fits = await passwordFits(password, account?.password);
+    // The comparison takes a while, in which the password may have been replaced.
+    return fits && account !== undefined && this.get(account.userId).password === account.password;
   }
 
   private freeHandle(): string {
