@@ -22,7 +22,8 @@ function ensurePackages() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   if (!matchesLock()) {
     console.log('Installing packages…');
-    if (!run('npm', ['ci', '--no-audit', '--no-fund'])) process.exit(1);
+    // The tools for building too, also where NODE_ENV says "production".
+    if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund'])) process.exit(1);
   }
   writeFileSync(stamp, lock);
 }

@@ -1,6 +1,8 @@
 // Checks the whole project: set-up, build, types, lint, then every test. Arguments go to the test runner.
 import { run, setUp } from './setup.mjs';
 
+// The test runner chooses it: the page's library can't be tested as it runs in production.
+delete process.env.NODE_ENV;
 setUp();
 const { build } = await import('./build.mjs');
 await build();
