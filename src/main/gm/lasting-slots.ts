@@ -21,15 +21,34 @@ export function withLastingSlots(port: GmCardPort): LastingSlots {
   let given = 0;
   /** Settles once every key that was asked for is entered above. */
   let loaded: Promise<unknown> = Promise.resolve();
+  /** The card's own slots that nobody goes by any more. A card that only seemed to be away still has their keys. */
+  const forgotten = new Set<number>();
+  let freed: Promise<void> = Promise.resolve();
 
-  const load = <Key extends { slot: number }>(answer: Promise<Key>): Promise<Key> => {
+  const forget = () => {
+    for (const own of slots.values()) forgotten.add(own);
+    slots.clear();
+  };
+  const freeForgotten = async () => {
+    for (const own of forgotten) {
+      forgotten.delete(own);
+      await port.destroySessionKey(own).catch(() => undefined);
+    }
+  };
+  const load = <Key extends { slot: number }>(ask: () => Promise<Key>): Promise<Key> => {
+    const answer = ask().catch((error) => {
+      if (!isStatus(error, 'NO_SK_SPACE')) throw error;
+      freed = freed.then(freeForgotten);
+      return freed.then(ask);
+    });
     const key = answer.then(keep);
     loaded = Promise.allSettled([loaded, key]).then(() => undefined);
     return key;
   };
   const keep = <Key extends { slot: number }>(key: Key): Key => {
     // The card would not give a slot twice: it was away, and nobody has noticed.
-    if ([...slots.values()].includes(key.slot)) slots.clear();
+    if ([...slots.values()].includes(key.slot)) forget();
+    forgotten.delete(key.slot);
     given += 1;
     slots.set(given, key.slot);
     return { ...key, slot: given };
@@ -43,9 +62,9 @@ export function withLastingSlots(port: GmCardPort): LastingSlots {
   return {
     ...port,
     holds: (slot) => slots.has(slot),
-    forgetSlots: () => slots.clear(),
-    generateSessionKey: (pke) => load(port.generateSessionKey(pke)),
-    importSessionKey: (wrap) => load(port.importSessionKey(wrap)),
+    forgetSlots: forget,
+    generateSessionKey: (pke) => load(() => port.generateSessionKey(pke)),
+    importSessionKey: (wrap) => load(() => port.importSessionKey(wrap)),
     destroySessionKey: async (slot) => {
       const own = slots.get(slot);
       if (slots.delete(slot)) await port.destroySessionKey(own!);
@@ -58,11 +77,15 @@ export function withLastingSlots(port: GmCardPort): LastingSlots {
         cardSlot(slot);
         return result;
       } catch (error) {
-        if (!(error instanceof CardAdapterError) || error.code !== 'KEY_NOT_EXIST') throw error;
+        if (!isStatus(error, 'KEY_NOT_EXIST')) throw error;
         // It went with all others.
-        slots.clear();
+        forget();
         throw new GmKeyError('card', { cause: error });
       }
     },
   };
+}
+
+function isStatus(error: unknown, code: string): boolean {
+  return error instanceof CardAdapterError && error.code === code;
 }
