@@ -89,7 +89,10 @@ async function measure(encryption: Encryption): Promise<[string, number, number]
 
   // Last, since the disk goes on writing for a while.
   fill(64);
-  const growthOfLittle = await growth(() => seal());
+  // As often as makes the same work: how much garbage piles up is a matter of chance, and of time.
+  const growthOfLittle = await growth(async () => {
+    for (let time = 0; time < 16; time++) await seal();
+  });
   fill(1024);
   const growthOfMuch = await growth(() => seal());
 
@@ -107,18 +110,20 @@ async function timeOf(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - begun;
 }
 
-/**
- * Gives how far this process's memory stands above where it is now during some work: the middle of many readings,
- * since single ones depend on when garbage was last collected.
- */
+/** Gives how far this process's memory rises during some work above where it stands now. */
 function growthFromHere(): (work: () => Promise<unknown>) => Promise<number> {
-  const before = process.memoryUsage.rss();
+  const held = () => {
+    const { heapUsed, external } = process.memoryUsage();
+    return heapUsed + external;
+  };
+  const before = held();
   return async (work) => {
-    const readings: number[] = [];
-    const timer = setInterval(() => readings.push(process.memoryUsage.rss()), 10);
+    let most = 0;
+    const timer = setInterval(() => {
+      most = Math.max(most, held());
+    }, 10);
     await work();
     clearInterval(timer);
-    readings.sort((a, b) => a - b);
-    return (readings[Math.floor(readings.length / 2)] ?? before) - before;
+    return most - before;
   };
 }
