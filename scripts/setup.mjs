@@ -1,9 +1,12 @@
 // Brings a fresh clone to the point where it can build: packages by the lock file, and a browser.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { findBrowser } from '../packages/desktop/src/find-browser.mjs';
+
+export { findBrowser };
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 const onWindows = process.platform === 'win32';
@@ -40,44 +43,6 @@ function matchesLock() {
   } catch {
     return false;
   }
-}
-
-/** Names and places of Chromium, Chrome and Edge; the desktop layer looks in the same ones. */
-export function findBrowser() {
-  if (process.env.CVL_BROWSER) return process.env.CVL_BROWSER;
-  const names = [
-    'chromium',
-    'chromium-browser',
-    'google-chrome',
-    'google-chrome-stable',
-    'chrome',
-    'microsoft-edge',
-    'msedge',
-  ];
-  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
-  const candidates = folders.flatMap((folder) =>
-    names.map((name) => join(folder, onWindows ? `${name}.exe` : name)),
-  );
-  if (onWindows) {
-    for (const base of [
-      process.env.ProgramFiles,
-      process.env['ProgramFiles(x86)'],
-      process.env.LOCALAPPDATA,
-    ]) {
-      if (!base) continue;
-      candidates.push(join(base, 'Chromium', 'Application', 'chrome.exe'));
-      candidates.push(join(base, 'Google', 'Chrome', 'Application', 'chrome.exe'));
-      candidates.push(join(base, 'Microsoft', 'Edge', 'Application', 'msedge.exe'));
-    }
-  }
-  return candidates.find((path) => {
-    try {
-      accessSync(path, constants.X_OK);
-      return true;
-    } catch {
-      return false;
-    }
-  });
 }
 
 function ensureBrowser() {

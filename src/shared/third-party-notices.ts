@@ -12,11 +12,11 @@ export interface ThirdPartyNotice {
 
 // Versions and licence texts come from the installed packages. A new package is added to both patterns and to PACKAGES.
 const versions = import.meta.glob<string>(
-  '../../node_modules/{react,react-dom,scheduler,playwright-core,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter,misans}/package.json',
+  '../../node_modules/{react,react-dom,scheduler,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter,misans}/package.json',
   { eager: true, import: 'version' },
 );
 const licenseTexts = import.meta.glob<string>(
-  '../../node_modules/{react,react-dom,scheduler,playwright-core,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter}/LICEN*',
+  '../../node_modules/{react,react-dom,scheduler,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter}/LICEN*',
   { eager: true, query: '?raw', import: 'default' },
 );
 
@@ -33,7 +33,6 @@ const PACKAGES: readonly [name: string, license: string, role: string][] = [
   ['react', 'MIT', '构建界面'],
   ['react-dom', 'MIT', '显示界面'],
   ['scheduler', 'MIT', '安排界面更新'],
-  ['playwright-core', 'Apache-2.0', '控制应用窗口'],
   ['ws', 'MIT', '实时连接'],
   ['sm-crypto-v2', 'MIT', '国密算法'],
   ['@noble/ciphers', 'MIT', '国密算法的基础运算'],

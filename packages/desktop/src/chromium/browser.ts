@@ -1,64 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import {
-  accessSync,
-  constants,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, join, relative } from 'node:path';
+import { join, relative } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { findBrowser } from '../find-browser.mjs';
 import { DevToolsPipe } from './devtools-pipe';
 import { applicationData } from './folders';
 import { dressWindow, type WindowDress } from './x11-windows';
 
 const CLASS_NAME = 'Corvel';
-
-const onWindows = process.platform === 'win32';
-
-/** Names on the search path, then the usual program folders of Windows. */
-const NAMES = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'chrome',
-  'microsoft-edge',
-  'msedge',
-];
-const WINDOWS_PLACES = [
-  'Chromium\\Application\\chrome.exe',
-  'Google\\Chrome\\Application\\chrome.exe',
-  'Microsoft\\Edge\\Application\\msedge.exe',
-];
-
-function runnable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-/** The browser named in the setting, else the first one this computer has. */
-export function findBrowser(env: NodeJS.ProcessEnv): string {
-  if (env.CVL_BROWSER) return env.CVL_BROWSER;
-  const onPath = (env.PATH ?? '')
-    .split(delimiter)
-    .filter((folder) => folder !== '')
-    .flatMap((folder) => NAMES.map((name) => join(folder, onWindows ? `${name}.exe` : name)));
-  const inPrograms = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA]
-    .filter((folder) => folder !== undefined)
-    .flatMap((folder) => WINDOWS_PLACES.map((place) => join(folder, place)));
-  const found = [...onPath, ...(onWindows ? inPrograms : [])].find(runnable);
-  if (!found) throw new Error('No browser found: install Chromium, or name one in CVL_BROWSER.');
-  return found;
-}
 
 /** X11 wherever there is one: only there can the title bar be taken away. */
 function screenArguments(env: NodeJS.ProcessEnv): string[] {
@@ -171,7 +122,9 @@ export class Browser {
     ];
     // The browser has no use for the client's own settings.
     const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('CVL_')));
-    const child = spawn(findBrowser(process.env), args, {
+    const program = findBrowser();
+    if (!program) throw new Error('No browser found: install Chromium, or name one in CVL_BROWSER.');
+    const child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // A crash report holds what the page held: it must go with the profile.
       env: { ...env, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes') },
