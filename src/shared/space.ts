@@ -31,6 +31,12 @@ export type SpaceStatus =
 
 export type SpaceStatusKind = SpaceStatus['kind'];
 
+/** Whether what the card protects may be used now. Only "verified" opens anything. */
+export type CardAccess =
+  | { kind: 'verified'; serial: string }
+  | { kind: 'pin-required'; afterSleep: boolean }
+  | { kind: 'blocked'; status: SpaceStatus };
+
 export const SPACE_STATUS_TOPIC = 'host.space.status';
 export const INITIAL_SPACE_STATUS: SpaceStatus = Object.freeze({ kind: 'checking' });
 
@@ -43,6 +49,44 @@ export type SpacePinResult =
       remaining?: number;
     };
 
+export interface SpaceOpenResult {
+  /** Ask for the PIN, then open again. */
+  needsPin: boolean;
+  status: SpaceStatus;
+  /** Only when the open drive was to be shown in the file manager. */
+  explorer?: 'opened' | 'failed';
+}
+
+/** A size to which the space could grow; not `ok` when the disk has too little room for it. */
+export interface SpaceGrowOption {
+  targetGiB: number;
+  ok: boolean;
+}
+
+/** What is null could not be read. */
+export type SpaceCapacityInfo =
+  /** Without a reason the card has no space on this computer, or was changed meanwhile. */
+  | { state: 'not-ready'; reason?: 'pin-required' | 'no-card' }
+  | {
+      state: 'ready';
+      /** Whether the driver can grow a space. */
+      supported: boolean | null;
+      /** Size of the space file. */
+      configuredBytes: number | null;
+      /** Size of the drive; null too while it isn't open. */
+      fsTotalBytes: number | null;
+      spaceState: 'open' | 'closed' | 'uncertain';
+      /** Free on the disk that holds the space file. */
+      hostFreeBytes: number | null;
+      options: SpaceGrowOption[];
+      /** The growth that has not ended yet, if there is one. */
+      taskId: string | null;
+    };
+
+export type SpaceGrowResult =
+  | { state: 'submitted'; taskId: string }
+  | { state: 'failed'; reason: 'not-ready' | 'invalid' | 'pending' | 'unsupported' | 'disk-space' };
+
 export interface SpaceEvents {
   'host.space.status': SpaceStatus;
 }
@@ -53,7 +97,8 @@ export interface SpaceRequests {
   'space.recheckStatus': Request<undefined, SpaceStatus>;
   'space.verifyPin': Request<{ pin: string }, SpacePinResult>;
   'space.checkSession': Request<undefined, { verified: boolean }>;
-  'space.capacity': Request<undefined, unknown>;
-  'space.open': Request<unknown, unknown>;
-  'space.growCapacity': Request<unknown, unknown>;
+  'space.capacity': Request<undefined, SpaceCapacityInfo>;
+  /** Unless `explorer` is false the drive is shown in the file manager. */
+  'space.open': Request<{ explorer?: boolean } | undefined, SpaceOpenResult>;
+  'space.growCapacity': Request<{ targetGiB: number }, SpaceGrowResult>;
 }

@@ -1,0 +1,59 @@
+import type { CardAccess, SpaceOpenResult, SpacePinResult, SpaceStatus } from '#shared/space';
+import type { MountedSpace } from '../lifecycle/quit-guard';
+
+/** What the other areas ask of the space host. */
+export interface SpacePort {
+  status(): SpaceStatus;
+  /** Neither the card nor a file is read for it. */
+  cardAccess(): CardAccess;
+  /** Listeners are called in the order of their subscription, after the new status is published. */
+  onAccessChange(listener: (access: CardAccess) => void): () => void;
+  /** Publishes the status if it has changed, as it does when something was written into the drive. */
+  refresh(): void;
+  /** Looks again whose card it is and how it stands. Never tries a PIN, and never fails. */
+  recheckStatus(): Promise<SpaceStatus>;
+  /** For whoever has ended the card's login: the PIN is asked for again. */
+  forgetVerification(): void;
+  verifyPin(pin: string): Promise<SpacePinResult>;
+  open(options?: { explorer?: boolean }): Promise<SpaceOpenResult>;
+}
+
+/** The space that a build would make, or the one that the card has here already. */
+export type WorkspaceProposal =
+  | { kind: 'ok'; capacityGb: number; drive: string }
+  /** A space file of this card lies here that no registry knows. */
+  | { kind: 'conflict' }
+  | { kind: 'too-small' };
+
+export type WorkspaceBuildOutcome =
+  /** The drive is open. */
+  | { kind: 'ok'; drive: string; capacityGb: number }
+  | { kind: 'conflict' }
+  | { kind: 'space-too-small' }
+  | { kind: 'failed'; retryable: boolean }
+  /** Nobody knows whether the driver has formatted it. */
+  | { kind: 'unknown' };
+
+/** What setting a card up asks of the space. Drives are written "M:". */
+export interface WorkspaceSetup {
+  precheckWorkspace(serial: string): WorkspaceProposal;
+  /** The card must hold a live decryption session. */
+  buildWorkspace(
+    serial: string,
+    target?: { capacityGb: number; drive: string },
+  ): Promise<WorkspaceBuildOutcome>;
+}
+
+/** The encrypted space as the rest of the client uses it. */
+export interface ClientSpace {
+  host: SpacePort;
+  /** Whether a drive stands, usable or not, and how it is closed. */
+  mounted: MountedSpace;
+  setup: WorkspaceSetup;
+  /** The card's serial while access is "verified". */
+  verifiedSerial(): string | null;
+  /** For telling whether a path lies in the space: its drive ("M:"), "uncertain" while that may change, or null. */
+  spaceMount(): string | null;
+  /** Whether the verified card's space can be read, after a data recovery; opens it. Throws when that can't be told. */
+  checkRecovery(): Promise<'ok' | 'none' | 'incomplete'>;
+}
