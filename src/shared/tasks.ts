@@ -1,3 +1,4 @@
+import type { TextKey } from '@corvel/i18n';
 import type { Request } from './requests';
 
 export type TaskModule = 'cloud' | 'space' | 'vault' | 'messaging';
@@ -17,6 +18,146 @@ export type TaskKind =
   | 'conv-send-file'
   | 'conv-save-file';
 
+/** The first five count bytes; those of the space count 0 of 1 and 1 of 1. */
+export type TaskStage =
+  | 'encrypting'
+  | 'uploading'
+  | 'verifying'
+  | 'downloading'
+  | 'decrypting'
+  | 'space-closing'
+  | 'space-growing'
+  | 'space-reopening'
+  | 'space-extending';
+
+export interface TaskKindRow {
+  module: TaskModule;
+  steps: readonly TaskStage[];
+  /** False: only while the job is queued. */
+  pausable: boolean;
+  unpausableStages: readonly TaskStage[];
+  label: TextKey;
+  /** What the job does to the encrypted drive. */
+  drive: 'writes' | 'reads' | 'grows' | 'none';
+}
+
+/** All that page and main process need to know about a kind of job. */
+export const TASK_KINDS: Readonly<Record<TaskKind, TaskKindRow>> = {
+  'cloud-upload': {
+    module: 'cloud',
+    steps: ['encrypting', 'uploading', 'verifying'],
+    pausable: true,
+    unpausableStages: [],
+    label: 'tasks.kind.cloud-upload',
+    drive: 'reads',
+  },
+  'cloud-retrieve': {
+    module: 'cloud',
+    steps: ['downloading', 'decrypting'],
+    pausable: true,
+    unpausableStages: [],
+    label: 'tasks.kind.cloud-retrieve',
+    drive: 'writes',
+  },
+  'cloud-save-to-vault': {
+    module: 'cloud',
+    steps: ['downloading', 'decrypting'],
+    pausable: true,
+    unpausableStages: ['decrypting'],
+    label: 'tasks.kind.cloud-save-to-vault',
+    drive: 'none',
+  },
+  'cloud-preview': {
+    module: 'cloud',
+    steps: ['downloading', 'decrypting'],
+    pausable: true,
+    unpausableStages: [],
+    label: 'tasks.kind.cloud-preview',
+    drive: 'none',
+  },
+  'space-grow': {
+    module: 'space',
+    steps: ['space-closing', 'space-growing', 'space-reopening', 'space-extending'],
+    pausable: true,
+    unpausableStages: [],
+    label: 'tasks.kind.space-grow',
+    drive: 'grows',
+  },
+  'vault-preview': {
+    module: 'vault',
+    steps: ['decrypting'],
+    pausable: true,
+    unpausableStages: [],
+    label: 'tasks.kind.vault-preview',
+    drive: 'none',
+  },
+  'vault-import': {
+    module: 'vault',
+    steps: ['encrypting'],
+    pausable: true,
+    unpausableStages: [],
+    label: 'tasks.kind.vault-import',
+    drive: 'reads',
+  },
+  'vault-export': {
+    module: 'vault',
+    steps: ['decrypting'],
+    pausable: false,
+    unpausableStages: [],
+    label: 'tasks.kind.vault-export',
+    drive: 'none',
+  },
+  'vault-work-copy': {
+    module: 'vault',
+    steps: ['decrypting'],
+    pausable: false,
+    unpausableStages: [],
+    label: 'tasks.kind.vault-work-copy',
+    drive: 'writes',
+  },
+  'vault-open-app': {
+    module: 'vault',
+    steps: ['decrypting'],
+    pausable: false,
+    unpausableStages: [],
+    label: 'tasks.kind.vault-open-app',
+    drive: 'writes',
+  },
+  'vault-replace': {
+    module: 'vault',
+    steps: ['encrypting'],
+    pausable: true,
+    unpausableStages: [],
+    label: 'tasks.kind.vault-replace',
+    drive: 'none',
+  },
+  'conv-send-file': {
+    module: 'messaging',
+    steps: ['encrypting', 'uploading'],
+    pausable: true,
+    unpausableStages: [],
+    label: 'tasks.kind.conv-send-file',
+    drive: 'reads',
+  },
+  'conv-save-file': {
+    module: 'messaging',
+    steps: ['downloading', 'decrypting'],
+    pausable: true,
+    unpausableStages: [],
+    label: 'tasks.kind.conv-save-file',
+    drive: 'writes',
+  },
+};
+
+function kindsThat(...effects: TaskKindRow['drive'][]): readonly TaskKind[] {
+  return (Object.keys(TASK_KINDS) as TaskKind[]).filter((kind) => effects.includes(TASK_KINDS[kind].drive));
+}
+
+/** The drive isn't closed for growth while one of these runs. */
+export const SPACE_USERS = kindsThat('reads', 'writes');
+/** The drive's status is read again when one of these has finished. */
+export const SPACE_WRITERS = kindsThat('writes', 'grows');
+
 export type TaskStatus =
   | 'queued'
   | 'running'
@@ -33,7 +174,8 @@ export type TaskStatus =
   | 'cancelled'
   | 'ended';
 
-export type TaskAction = 'pause' | 'resume' | 'cancel' | 'end' | 'check-result';
+export const TASK_ACTIONS = ['pause', 'resume', 'cancel', 'end', 'check-result'] as const;
+export type TaskAction = (typeof TASK_ACTIONS)[number];
 
 /** One stage of a job. A `total` of 0 has not been measured yet. */
 export interface TaskStep {
