@@ -1,5 +1,6 @@
 import { ScriptedDesktop } from '@corvel/desktop/scripted';
 import { expect, it } from 'vitest';
+import { createPickers } from './pickers';
 import { pickSaveNoOverwrite, uniquePath } from './save-target';
 
 const among =
@@ -34,4 +35,20 @@ it('never gives an existing file, however often one is chosen', async () => {
 
   desktop.answer('M:\\b.txt', 0, null);
   expect(await pickSaveNoOverwrite(desktop.dialogs, undefined, 'M:\\a.txt', exists)).toBeNull();
+});
+
+it.each([
+  ['M:\\out', '合同 v2.pdf', 'M:\\out\\合同 v2.pdf'],
+  ['M:\\out', '..\\..\\Startup\\a.bat', 'M:\\out\\.._.._Startup_a.bat'],
+  ['M:\\out', '..', 'M:\\out\\_'],
+  ['M:\\out', 'a.txt:hidden', 'M:\\out\\a.txt_hidden'],
+  ['M:\\out', 'NUL.txt', 'M:\\out\\_NUL.txt'],
+  ['M:\\out', 'a\u202efdp.exe', 'M:\\out\\a_fdp.exe'],
+  [undefined, '\\\\server\\share\\a.txt', '__server_share_a.txt'],
+  [undefined, 'C:/Windows/a.dll', 'C__Windows_a.dll'],
+])('opens the save dialog in %s whatever the name %s says', async (folder, name, defaultPath) => {
+  const desktop = new ScriptedDesktop();
+  desktop.answer(null);
+  await createPickers(desktop).pickSaveTarget({ folder, name });
+  expect(desktop.shown).toMatchObject([{ options: { defaultPath } }]);
 });

@@ -43,6 +43,7 @@ it('serves every start of the client until the last of them has ended', { timeou
   const sendSms = (phone: string) =>
     fetch(`http://127.0.0.1:${port}/v1/account/send-sms`, {
       method: 'POST',
+      headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ phone, purpose: 'register' }),
     }).then(({ status }) => status);
   const waiting = { timeout: 20_000 };

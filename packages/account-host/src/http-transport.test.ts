@@ -54,3 +54,16 @@ it('gives up on an answer that stops halfway', async () => {
     name: 'AbortError',
   });
 });
+
+it('hangs up on an answer without end', async () => {
+  let hungUp: Promise<unknown> | undefined;
+  const baseUrl = await serverOf((_request, response) => {
+    hungUp = new Promise((done) => response.once('close', done));
+    const more = () => response.write(Buffer.alloc(2 ** 16, ' '));
+    response.on('drain', more);
+    more();
+  });
+  const send = createHttpTransport({ baseUrl });
+  await expect(send({ method: 'GET', path: '/x', headers: {} })).rejects.toThrow('longer than 1048576');
+  await hungUp;
+});

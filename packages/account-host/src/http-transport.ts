@@ -1,3 +1,5 @@
+import { JSON_ANSWER_MAX_BYTES, jsonOfAnswer, readAnswer } from '@corvel/contract';
+
 export interface TransportRequest {
   method: string;
   /** Begins with "/", without the version in front. */
@@ -6,6 +8,8 @@ export interface TransportRequest {
   /** Sent as JSON. */
   body?: unknown;
   query?: Readonly<Record<string, string>>;
+  /** The most that the answer may hold, 1 MiB without it. A longer one counts as none. */
+  maxBytes?: number;
 }
 
 export interface TransportAnswer {
@@ -27,7 +31,7 @@ export function createHttpTransport(options: HttpTransportOptions): HttpTranspor
   const { timeoutMs = 15_000, fetch: send = fetch } = options;
   const base = `${options.baseUrl.replace(/\/+$/, '')}/v1`;
 
-  return async ({ method, path, headers, body, query = {} }) => {
+  return async ({ method, path, headers, body, query = {}, maxBytes = JSON_ANSWER_MAX_BYTES }) => {
     const url = new URL(base + path);
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
     const content =
@@ -39,17 +43,9 @@ export function createHttpTransport(options: HttpTransportOptions): HttpTranspor
     try {
       // Credentials are for this server, not for one that it may point to.
       const answer = await send(url, { method, ...content, signal: patience.signal, redirect: 'manual' });
-      return { status: answer.status, body: jsonOf(await answer.text()) };
+      return { status: answer.status, body: jsonOfAnswer(await readAnswer(answer, maxBytes)) };
     } finally {
       clearTimeout(timer);
     }
   };
-}
-
-function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+export * from './answers';
 export { CONNECT_FAILURE_CODES, classifyTransportError } from './connect-failures';
 export * from './requests';
 export * from './server-errors';

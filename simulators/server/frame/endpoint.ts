@@ -32,7 +32,7 @@ export interface EndpointDescription<
   params?: Params;
   /** Values arrive as texts: `z.coerce` reads numbers. */
   query?: Query;
-  /** JSON, or `bytes`. */
+  /** JSON, or `bytes`. A field that isn't described is refused, here as in the query. */
   body?: Body;
   /** Code of the refusal of a request that doesn't fit the schemas above; "BAD_REQUEST" without it. */
   invalid?: string;

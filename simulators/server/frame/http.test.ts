@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -25,7 +26,11 @@ beforeEach(async () => {
   traffic = new Traffic();
   done = [];
   const answer = z.object({ count: z.number() });
-  const body = z.object({ what: z.string(), requestId: z.string().optional() });
+  const body = z.object({
+    what: z.string(),
+    requestId: z.string().optional(),
+    parts: z.array(z.object({ size: z.number() })).optional(),
+  });
   const work = (what: string) => ({ count: done.push(what) });
   const endpoints = [
     endpoint({
@@ -58,7 +63,11 @@ afterEach(async () => {
 });
 
 const post = (path: string, body: unknown, headers: Record<string, string> = {}) =>
-  fetch(base + path, { method: 'POST', headers, body: JSON.stringify(body) });
+  fetch(base + path, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', ...headers },
+    body: JSON.stringify(body),
+  });
 
 it('does a request once, however often it is sent under the same id', async () => {
   traffic.fault({ path: '/work', how: 'cut-after' });
@@ -68,6 +77,25 @@ it('does a request once, however often it is sent under the same id', async () =
   expect(done).toEqual(['a']);
   expect((await post('/work', { ...request, what: 'b' })).status).toBe(409);
   expect(await (await post('/work', { what: 'b' })).json()).toEqual({ count: 2 });
+});
+
+it.each([
+  ['/work', { what: 'a', wath: 'a' }, {}, 400, 'body.wath'],
+  ['/work', { what: 'a', parts: [{ size: 1, name: 'a' }] }, {}, 400, 'body.parts.0.name'],
+  ['/work?page=2', { what: 'a' }, {}, 400, 'query.page'],
+  ['/work', { what: 'a' }, { 'content-type': 'text/plain' }, 415, 'application/json'],
+])('refuses what is not as described: %s %j %j', async (path, body, headers, status, words) => {
+  const answer = await post(path, body, headers);
+  expect([answer.status, await answer.text(), done]).toEqual([status, expect.stringContaining(words), []]);
+});
+
+it('answers nobody who asks under a foreign name', async () => {
+  const status = await new Promise((heard) => {
+    get(`${base}/work`, { headers: { host: 'other.example' } }, (answer) =>
+      heard(answer.resume().statusCode),
+    );
+  });
+  expect(status).toBe(421);
 });
 
 it.each<[Mishap, { handled: boolean; status: number; seen: unknown }]>([
@@ -83,7 +111,7 @@ it.each<[Mishap, { handled: boolean; status: number; seen: unknown }]>([
   traffic.fault({ method: 'POST', path: '/v1/work', call: 2, how });
   const attempt = async () => {
     try {
-      return await (await post('/work?x=1', { what: 'a' })).text();
+      return await (await post('/work?', { what: 'a' })).text();
     } catch {
       return 'no answer';
     }

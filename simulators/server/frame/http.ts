@@ -2,13 +2,14 @@ import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
 import type { z } from 'zod';
 import type { World } from '../world';
 import { AnsweredRequests } from './answered-requests';
-import { bytes, type Endpoint } from './endpoint';
+import { bytes, type Endpoint, nothing } from './endpoint';
 import { Refusal } from './refusal';
 import { spoilAnswers } from './spoil-answers';
 import { pathOf, type Traffic } from './traffic';
 
 /** Large enough for a part of an upload. */
 const BODY_LIMIT = 64 * 2 ** 20;
+const OWN_NAMES = ['127.0.0.1', 'localhost'];
 const NO_BYTES = Buffer.alloc(0);
 
 /** Serves the endpoints under "/v1", with the rules that they share. */
@@ -18,6 +19,10 @@ export function serve(endpoints: readonly Endpoint[], world: World, traffic?: Tr
   app.removeAllContentTypeParsers();
   app.addContentTypeParser('*', { parseAs: 'buffer' }, (_request, body, done) => done(null, body));
   if (traffic) spoilAnswers(app, traffic);
+  // A web page can make its own name lead to this computer, but can't hide that name.
+  app.addHook('onRequest', async ({ hostname }) => {
+    if (!OWN_NAMES.includes(hostname)) throw new Refusal(421, 'FOREIGN_HOST', 'meant for another server');
+  });
 
   const answered = new AnsweredRequests(world.store, world.now);
   for (const endpoint of endpoints) {
@@ -67,17 +72,21 @@ async function handle(
     endpoint.needs === 'card' && caller
       ? world.cardSignatures.check({ method: request.method, path, body: sent, headers }, caller.userId)
       : undefined;
-  const read = (part: string, schema: z.ZodType | undefined, value: unknown) => {
-    const result = schema?.safeParse(value);
-    if (!result || result.success) return result?.data;
-    const [issue] = result.error.issues;
-    const message = `${[part, ...(issue?.path ?? [])].join('.')}: ${issue?.message}`;
+  const type = endpoint.body === bytes ? 'application/octet-stream' : 'application/json';
+  if (sent.length > 0 && headers['content-type']?.split(';', 1)[0] !== type) {
+    throw new Refusal(415, 'UNSUPPORTED_MEDIA_TYPE', `the body must be sent as ${type}`);
+  }
+  const read = (part: string, schema: z.ZodType, value: unknown) => {
+    const { data, error } = schema.safeParse(value);
+    const [issue] = error ? error.issues : unknownFields(value, data);
+    if (!issue) return data;
+    const message = `${[part, ...issue.path].join('.')}: ${issue.message}`;
     throw new Refusal(400, endpoint.invalid ?? 'BAD_REQUEST', message);
   };
   const given = {
-    params: read('path', endpoint.params, request.params),
-    query: read('query', endpoint.query, request.query),
-    body: read('body', endpoint.body, endpoint.body === bytes ? sent : jsonOf(sent)),
+    params: endpoint.params && read('path', endpoint.params, request.params),
+    query: read('query', endpoint.query ?? nothing, request.query),
+    body: read('body', endpoint.body ?? nothing.optional(), endpoint.body === bytes ? sent : jsonOf(sent)),
     headers,
     caller,
     card,
@@ -87,6 +96,20 @@ async function handle(
     ? answered.once(`${caller?.userId} ${request.method} ${path} ${id}`, sent, () => endpoint.handle(given))
     : await endpoint.handle(given);
   return endpoint.answer.parse(answer);
+}
+
+/** The fields that a schema left out when it read what was sent. */
+function unknownFields(sent: unknown, read: unknown): { path: string[]; message: string }[] {
+  if (!hasFields(sent) || !hasFields(read)) return [];
+  return Object.keys(sent).flatMap((name) =>
+    Object.hasOwn(read, name)
+      ? unknownFields(sent[name], read[name]).map((inner) => ({ ...inner, path: [name, ...inner.path] }))
+      : [{ path: [name], message: 'there is no such field' }],
+  );
+}
+
+function hasFields(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !(value instanceof Uint8Array);
 }
 
 function jsonOf(body: Buffer): unknown {

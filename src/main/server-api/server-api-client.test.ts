@@ -90,7 +90,7 @@ it('takes no credentials to where the service points, and tells a service that i
   expect(await ask()).toEqual({ ok: false, reason: 'network' });
 });
 
-it('gives a download as long as it takes, but not when nothing arrives', async () => {
+it('gives a download as long as it takes, but not when nothing arrives, or more than was expected', async () => {
   vi.useFakeTimers();
   const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
   const download = (gaps: number[]): typeof fetch => {
@@ -110,10 +110,11 @@ it('gives a download as long as it takes, but not when nothing arrives', async (
   };
   const fetched = async (gaps: number[]) => {
     const { client } = clientWith(download(gaps), { stallMs: 15_000 });
-    const answer = client.call('GET', '/v1/file', null, false, (bytes) => [...bytes], true);
+    const answer = client.call('GET', '/v1/file', null, false, (bytes) => [...bytes], true, { maxBytes: 3 });
     await vi.advanceTimersByTimeAsync(60_000);
     return answer;
   };
   expect(await fetched([10_000, 10_000, 10_000])).toEqual({ ok: true, value: [0, 1, 2] });
+  expect(await fetched([1, 1, 1, 1])).toEqual({ ok: false, reason: 'unknown' });
   expect(await fetched([10_000, 16_000])).toEqual({ ok: false, reason: 'unknown' });
 });

@@ -3,6 +3,11 @@ import {
   type CardRequestSigner,
   classifyHttpFailure,
   classifyTransportError,
+  isLine,
+  isServerCode,
+  JSON_ANSWER_MAX_BYTES,
+  jsonOfAnswer,
+  readAnswer,
   type ServerApiReason,
   XCARDSIG_HEADERS,
 } from '@corvel/contract';
@@ -31,6 +36,8 @@ export interface CallExtras {
   /** Gives the request up; whether the server acted on it stays open. */
   signal?: AbortSignal;
   timeoutMs?: number;
+  /** The most that the answer may hold; for JSON 1 MiB without it. A longer one counts as none. */
+  maxBytes?: number;
 }
 
 interface Exchange {
@@ -42,8 +49,7 @@ interface Exchange {
 
 interface Answer {
   status: number;
-  /** Bytes only of a download that succeeded. */
-  body: string | Uint8Array;
+  body: Uint8Array;
 }
 
 /**
@@ -78,7 +84,7 @@ export abstract class ServerApiClient {
     signed: boolean,
     parse: (bytes: Uint8Array) => T,
     binary: true,
-    extras?: CallExtras,
+    extras: CallExtras & { maxBytes: number },
   ): Promise<ServerApiResult<T>>;
   protected async call<T>(
     method: string,
@@ -123,10 +129,10 @@ export abstract class ServerApiClient {
     }
 
     const { status } = answer;
-    const content = typeof answer.body === 'string' ? jsonOf(answer.body) : answer.body;
+    const content = binary && isSuccess(status) ? answer.body : jsonOfAnswer(answer.body);
     if (!isSuccess(status)) {
       const { code, message } = (content ?? {}) as { code?: unknown; message?: unknown };
-      warn(`${status} ${code ?? ''} ${String(message ?? '').slice(0, 120)}`);
+      warn(`${status} ${isServerCode(code) ? code : ''} ${isLine(message) ? message.slice(0, 120) : ''}`);
       return refusal(this.reasonOf(status, code));
     }
     try {
@@ -154,17 +160,11 @@ export abstract class ServerApiClient {
     try {
       const response = await fetchImpl(url, { ...init, signal });
       const { status } = response;
-      if (!binary || !isSuccess(status)) return { status, body: await response.text() };
-      if (!untilStalled || !response.body) {
-        return { status, body: new Uint8Array(await response.arrayBuffer()) };
-      }
-      const pieces: Uint8Array[] = [];
-      timer.refresh();
-      for await (const piece of response.body) {
-        pieces.push(piece);
-        timer.refresh();
-      }
-      return { status, body: Buffer.concat(pieces) };
+      // A refusal is JSON, however small the bytes that were asked for.
+      const maxBytes = (isSuccess(status) ? extras.maxBytes : undefined) ?? JSON_ANSWER_MAX_BYTES;
+      const arrived = () => untilStalled && timer.refresh();
+      arrived();
+      return { status, body: await readAnswer(response, maxBytes, arrived) };
     } finally {
       clearTimeout(timer);
     }
@@ -185,12 +185,4 @@ function bytesOf(body: unknown): Uint8Array<ArrayBuffer> | null {
   return body instanceof Uint8Array
     ? (body as Uint8Array<ArrayBuffer>)
     : new TextEncoder().encode(JSON.stringify(body));
-}
-
-function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
+import { windowsTool } from '@corvel/windows-files';
 import type { FileFilter } from '..';
 import type { DialogAnswer, DialogQuestion, FileQuestion, MessageQuestion } from './dialogs';
 import { documentsFolder } from './folders';
@@ -122,8 +123,12 @@ if ($dialog.ShowDialog($owner) -eq 'OK') { [Console]::Write($dialog.FileName) }
 export async function askPowerShell(question: FileQuestion): Promise<DialogAnswer> {
   const script = Buffer.from(POWERSHELL_PICKER, 'utf16le').toString('base64');
   const env = { ...process.env, CORVEL_QUESTION: JSON.stringify(question) };
-  const { output } = await runProgram('powershell.exe', ['-NoProfile', '-STA', '-EncodedCommand', script], {
-    env,
-  });
+  const { output } = await runProgram(
+    windowsTool('powershell.exe'),
+    ['-NoProfile', '-STA', '-EncodedCommand', script],
+    {
+      env,
+    },
+  );
   return pathIn(output);
 }

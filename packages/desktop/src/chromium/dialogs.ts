@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { toNative, toWindows, windowsPath } from '@corvel/windows-files';
+import { bareFileName, toNative, toWindows, windowsPath } from '@corvel/windows-files';
 import type { DesktopDialogs, FileFilter, MessageBox } from '..';
 import { askKdialog, askPowerShell, askZenity } from './dialog-programs';
 import { findProgram, runProgram } from './run-program';
@@ -54,7 +54,8 @@ export function createDialogs(env: NodeJS.ProcessEnv, owner: DialogOwner): Deskt
 
 /** A proposed name may come from elsewhere and hold characters that no file name can. */
 function nativeProposal(proposal: string): string {
-  const name = windowsPath.basename(proposal).replace(/[<>:"/\\|?*\p{Cc}]/gu, '_');
+  const last = windowsPath.basename(proposal);
+  const name = last && bareFileName(last);
   if (!windowsPath.isAbsolute(proposal)) return name;
   let path: string;
   try {

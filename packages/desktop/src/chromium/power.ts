@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
+import { windowsTool } from '@corvel/windows-files';
 import type { DesktopPower } from '..';
 import { Signal } from '../signal';
 
@@ -26,7 +27,7 @@ const LINUX: PowerProgram = {
 };
 
 const WINDOWS: PowerProgram = {
-  command: 'powershell.exe',
+  command: windowsTool('powershell.exe'),
   args: [
     '-NoProfile',
     '-Command',

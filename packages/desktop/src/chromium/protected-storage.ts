@@ -3,6 +3,7 @@ import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:cr
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { windowsTool } from '@corvel/windows-files';
 import type { ProtectedStorage } from '..';
 
 const VERSION = 1;
@@ -14,7 +15,7 @@ function dataProtection(operation: 'Protect' | 'Unprotect', bytes: Uint8Array): 
     $bytes = [Convert]::FromBase64String([Console]::In.ReadLine())
     $result = [Security.Cryptography.ProtectedData]::${operation}($bytes, $null, 'CurrentUser')
     [Console]::Write([Convert]::ToBase64String($result))`;
-  const output = execFileSync('powershell.exe', ['-NoProfile', '-Command', script], {
+  const output = execFileSync(windowsTool('powershell.exe'), ['-NoProfile', '-Command', script], {
     input: `${Buffer.from(bytes).toString('base64')}\n`,
     stdio: ['pipe', 'pipe', 'ignore'],
     windowsHide: true,

@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { toNative } from '@corvel/windows-files';
+import { toNative, windowsTool } from '@corvel/windows-files';
 import type { DesktopShell } from '..';
 import { type ProgramEnd, runProgram } from './run-program';
 
@@ -21,14 +21,14 @@ function runOpener(target: string, env: NodeJS.ProcessEnv): Promise<ProgramEnd> 
   if (!onWindows) return runProgram('xdg-open', [target]);
   // By the environment, where no character of a name means anything.
   const command = 'Start-Process -FilePath $env:CORVEL_TARGET -ErrorAction Stop';
-  return runProgram('powershell.exe', ['-NoProfile', '-Command', command], {
+  return runProgram(windowsTool('powershell.exe'), ['-NoProfile', '-Command', command], {
     env: { ...env, CORVEL_TARGET: target },
   });
 }
 
 async function selectInFolder(native: string): Promise<boolean> {
   if (onWindows) {
-    await runProgram('explorer.exe', [`/select,${native}`]);
+    await runProgram(windowsTool('explorer.exe'), [`/select,${native}`]);
     return true;
   }
   const manager = [
