@@ -38,7 +38,9 @@ function matchesLock() {
     const installed = packagesOf('node_modules/.package-lock.json');
     return Object.entries(packagesOf('package-lock.json')).every(
       ([path, { version, optional }]) =>
-        !path.startsWith('node_modules/') || optional || installed[path]?.version === version,
+        !path.startsWith('node_modules/') ||
+        optional ||
+        (path in installed && installed[path].version === version),
     );
   } catch {
     return false;

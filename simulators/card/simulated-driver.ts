@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { FACTORY_PIN } from '@corvel/card-defaults';
 import { SM3_CONTEXT_BYTES, sm3Init, XTS_UNIT_BYTES } from '@corvel/gm-crypto';
 import type { QcrdResult } from '@corvel/native-card/protocol';
-import { SERVICE_PUBLIC_KEY } from '@corvel/service-key/public';
+import { SERVICE_PUBLIC_KEY } from '../service-key/public';
 import type { Compute } from './card-processor';
 import { type Card, type Desk, type Insertion, PIN_TRIES } from './desk';
 import type { DriverLibrary } from './driver-library';

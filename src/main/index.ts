@@ -3,7 +3,9 @@
  * they are created. It creates and connects. What decides or handles something lives in its area's folder; an
  * area whose wiring takes more than a few lines has a wiring function there, which takes the context.
  */
+
 import { createChromiumDesktop } from '@corvel/desktop/chromium';
+import { log } from '@corvel/log';
 import { type HandlerTable, IPC } from '@corvel/shell-contract';
 import { EventBridge } from '@corvel/shell-host';
 import { windowsFiles } from '@corvel/windows-files';
@@ -107,7 +109,7 @@ function compose(): void {
 
   // The encrypted space
   const from = process.env.CVL_WORKSPACE_INSTALL_DIR ? 'CVL_WORKSPACE_INSTALL_DIR' : 'default';
-  console.log(`[workspace] installDir=${env.installDir} (${from})`);
+  log.info(`[workspace] installDir=${env.installDir} (${from})`);
   const space: MountedSpace = { drive: () => null, close: async () => undefined };
 
   // The account
@@ -158,8 +160,8 @@ function compose(): void {
       resyncCard: () => card.real?.source.resync(),
     });
 
-    console.log(`[client] ${app.name} · ${app.userDataDir}`);
-    console.log(`[client] ${env.devServerUrl ?? 'page from the program files'} · ${events.busId}`);
+    log.info(`[client] ${app.name} · ${app.userDataDir}`);
+    log.info(`[client] ${env.devServerUrl ?? 'page from the program files'} · ${events.busId}`);
 
     account = createAccountHost(context, (view) => followAccountState(view, accountFollowers));
     followRestoredSession(account.state(), accountFollowers);
@@ -168,6 +170,6 @@ function compose(): void {
     outliveFaults();
 
     const source = card.real ? 'real card, card states cannot be injected' : 'development source';
-    console.log(`[client] ${source}`);
+    log.info(`[client] ${source}`);
   }
 }

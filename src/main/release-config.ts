@@ -1,4 +1,5 @@
 import type { DesktopApp } from '@corvel/desktop';
+import { log } from '@corvel/log';
 import { type WindowsFiles, windowsPath } from '@corvel/windows-files';
 import { pathOf, type Variables } from './environment';
 
@@ -17,17 +18,17 @@ export async function applyReleaseConfig(
   app: Pick<DesktopApp, 'installed' | 'programDir' | 'resourcesDir'>,
   files: Pick<WindowsFiles, 'exists' | 'readText'>,
   env: Variables,
-  log: (line: string) => void = console.log,
+  tell: (line: string) => void = log.info,
 ): Promise<void> {
   if (!app.installed) return;
   const installDir = pathOf(env.CVL_WORKSPACE_INSTALL_DIR) ?? app.programDir;
   const file = windowsPath.join(installDir, 'config.json');
   const found = await files.exists(file);
-  const config = found ? await readConfig(file, files, log) : null;
+  const config = found ? await readConfig(file, files, tell) : null;
   const filled = releaseEnv(config, installDir, app.resourcesDir, env);
   Object.assign(env, filled);
   const names = Object.keys(filled).join(', ') || 'nothing';
-  log(
+  tell(
     `[release-config] config.json ${found ? 'read' : 'missing'} · filled ${names} · server ${env.CVL_SERVER_URL}`,
   );
 }
@@ -35,7 +36,7 @@ export async function applyReleaseConfig(
 async function readConfig(
   file: string,
   files: Pick<WindowsFiles, 'readText'>,
-  log: (line: string) => void,
+  tell: (line: string) => void,
 ): Promise<ReleaseConfig | null> {
   try {
     const text = await files.readText(file);
@@ -43,7 +44,7 @@ async function readConfig(
     const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
     return typeof value === 'object' ? value : null;
   } catch {
-    log('[release-config] config.json 无法解析，按缺省值运行');
+    tell('[release-config] config.json 无法解析，按缺省值运行');
     return null;
   }
 }

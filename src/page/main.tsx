@@ -1,3 +1,4 @@
+import { log } from '@corvel/log';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
@@ -15,7 +16,7 @@ createRoot(root).render(
   <StrictMode>
     <RuntimeProvider
       factory={createClientRuntime}
-      onDestroyError={(error) => console.error('[client/runtime destroy error]', error)}
+      onDestroyError={(error) => log.error('[client/runtime destroy error]', error)}
     >
       <SnackbarStack>
         <AppShell />

@@ -6,8 +6,8 @@ import {
   CardAdapterF45Port,
 } from '@corvel/card-host';
 import { sm2Encrypt, sm2Sign, sm2Verify } from '@corvel/gm-crypto';
-import { SERVICE_PRIVATE_KEY } from '@corvel/service-key/private';
 import { afterEach, expect, it } from 'vitest';
+import { SERVICE_PRIVATE_KEY } from '../../simulators/service-key/private';
 import { type CardUnderTest, startAdapter } from './card-host-process';
 import { soon } from './soon';
 

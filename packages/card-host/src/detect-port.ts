@@ -1,5 +1,6 @@
 import { CardAdapterError, type CardInfo, type CardSession, withTimeLimit } from '@corvel/card-adapter';
 import type { CardDetectPort } from '@corvel/client-workflows/presence/card-presence-service';
+import { log } from '@corvel/log';
 import { type PresenceDebug, serialHint, statusHint, traced } from './presence-debug';
 
 /** What presence uses of the card adapter. It also manages with the first two calls alone. */
@@ -55,7 +56,7 @@ export function sessionAsDetectPort(
       } catch (error) {
         if (!isMissingFunction(error)) throw error;
         lightCheckMissing = true;
-        console.warn('[card-presence] driver without QCRDCheckCardPresent: cards are counted instead');
+        log.warn('[card-presence] driver without QCRDCheckCardPresent: cards are counted instead');
         return (await getCardCount()) > 0;
       }
     },

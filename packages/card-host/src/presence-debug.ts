@@ -1,3 +1,5 @@
+import { log } from '@corvel/log';
+
 /** Writes one line about what presence does; absent unless somebody looks for a fault. */
 export type PresenceDebug = (line: string) => void;
 
@@ -7,7 +9,7 @@ export function createPresenceDebug(): PresenceDebug {
     const two = (value: number) => String(value).padStart(2, '0');
     const clock = `${two(now.getHours())}:${two(now.getMinutes())}:${two(now.getSeconds())}`;
     const millis = String(now.getMilliseconds()).padStart(3, '0');
-    console.log(`[presence-dbg] ${clock}.${millis} ${line}`);
+    log.info(`[presence-dbg] ${clock}.${millis} ${line}`);
   };
 }
 

@@ -3,6 +3,7 @@ import {
   CardPresenceService,
   type PresenceCard,
 } from '@corvel/client-workflows/presence/card-presence-service';
+import { log } from '@corvel/log';
 import {
   CARD_PRESENCE_TOPIC,
   type RendererCard,
@@ -62,8 +63,7 @@ export class CardPresenceHost {
   constructor(private readonly options: CardPresenceHostOptions) {
     const { session, tiers, now, debug } = options;
     this.guardPoll = options.guardPoll ?? ((read) => read());
-    this.onPollError =
-      options.onPollError ?? ((error) => console.error('[card-presence] poll error:', error));
+    this.onPollError = options.onPollError ?? ((error) => log.error('[card-presence] poll error:', error));
     this.eventDriven = options.eventDrivenPresence ?? false;
     this.governor = new PollFrequencyGovernor(tiers, now);
     if (options.initialSensitive) this.governor.setSensitive(true);
@@ -203,7 +203,7 @@ export class CardPresenceHost {
         return;
       case 'unsupported':
         this.eventDriven = false;
-        console.warn('[card-presence] driver without card-change notification: presence is polled instead');
+        log.warn('[card-presence] driver without card-change notification: presence is polled instead');
         break;
       case 'signaled':
         // The quick test sees no swap.
@@ -245,9 +245,9 @@ function logState(event: CardEvent, published: RendererCardEvent): void {
   if (!('card' in event) || !('card' in published)) return;
   const { state, status } = event.card;
   const shown = published.card;
-  console.log(
-    `[card-presence] ${event.type}: ${state} login=${status.loggedIn} bound=${status.boundToThisPC}`,
-    `session=${shown.status.decryptSessionActive ?? 'unknown'}`,
-    `→ ${shown.state} bound=${shown.status.boundToThisPC}`,
+  log.info(
+    `[card-presence] ${event.type}: ${state} login=${status.loggedIn} bound=${status.boundToThisPC} ` +
+      `session=${shown.status.decryptSessionActive ?? 'unknown'} ` +
+      `→ ${shown.state} bound=${shown.status.boundToThisPC}`,
   );
 }

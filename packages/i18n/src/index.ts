@@ -1,3 +1,4 @@
+import { log } from '@corvel/log';
 import { type DictionaryEntry, ENTRIES } from './dictionary';
 
 export { type DictionaryEntry, ENTRIES, type TextCategory } from './dictionary';
@@ -21,7 +22,7 @@ export function lookup<K extends string>(
   const entry = entryOf(key);
   if (entry) return interpolate(entry.text, params);
   if (!isDev()) return safeRuntimeFallback();
-  console.error(`[F32] missing key: ${key}`);
+  log.error(`[F32] missing key: ${key}`);
   return `[missing: ${key}]`;
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { log } from '@corvel/log';
 import { NativeHostCrashError, NativeHostTimeoutError } from './errors';
 import type {
   DriverFunction,
@@ -208,7 +209,7 @@ export class NativeHostBindingProxy implements NativeHostBinding {
       clearTimeout(call.timer);
       call.reject(new NativeHostCrashError(call.fn, how));
     }
-    if (!this.disposed) console.warn(`[card-host] ended by itself: ${how}`);
+    if (!this.disposed) log.warn(`[card-host] ended by itself: ${how}`);
     if (restarts) this.startAgain();
   }
 

@@ -1,3 +1,4 @@
+import { log } from '@corvel/log';
 import { BoundedList } from './bounded-list';
 import type { BusEventName, BusEvents } from './bus-events';
 import { toError } from './errors';
@@ -243,7 +244,7 @@ export class EventBus {
     );
     warning.name = 'ListenerChainOverflowWarning';
     this.note('listener-chain-overflow', warning);
-    console.warn(warning.message);
+    log.warn(warning.message);
   }
 
   private prepare(name: string, payload: unknown, metadata: Record<string, unknown> = {}): Delivery {

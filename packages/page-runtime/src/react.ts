@@ -1,3 +1,4 @@
+import { log } from '@corvel/log';
 import {
   createContext,
   createElement,
@@ -46,7 +47,7 @@ RuntimeProvider.displayName = 'RuntimeProvider';
 export function FactoryRuntimeProvider({
   factory,
   fallback = null,
-  onDestroyError = (error) => console.error('[page-runtime] destroy failed', error),
+  onDestroyError = (error) => log.error('[page-runtime] destroy failed', error),
   children,
 }: FactoryProps): ReactNode {
   const [runtime, setRuntime] = useState<Runtime | null>(null);

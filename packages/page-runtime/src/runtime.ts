@@ -1,3 +1,4 @@
+import { log } from '@corvel/log';
 import { createTypedAtomRegistry, type TypedAtomRegistry } from './atom-registry';
 import { messageOf, toError } from './errors';
 import { type BusEnvelope, EventBus } from './event-bus';
@@ -132,9 +133,9 @@ function createParts(
   } catch (cause) {
     const ended = lifecycle?.destroy() ?? Promise.resolve();
     ended
-      .catch((error: unknown) => console.warn('[createRuntime] lifecycle cleanup failed', error))
+      .catch((error: unknown) => log.warn('[createRuntime] lifecycle cleanup failed', error))
       .then(() => bus.destroy())
-      .catch((error: unknown) => console.warn('[createRuntime] bus cleanup failed', error));
+      .catch((error: unknown) => log.warn('[createRuntime] bus cleanup failed', error));
     throw new RuntimeInitError(`createRuntime failed: ${messageOf(cause)}`, { cause });
   }
 }

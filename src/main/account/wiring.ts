@@ -6,6 +6,7 @@ import {
   PersistentSessionStore,
   type ProtectedStorageCodec,
 } from '@corvel/account-host';
+import { log } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
 import type { AccountStateView } from '#shared/account';
 import type { ClientContext } from '../context';
@@ -28,7 +29,7 @@ export function createAccountHost(
     new PersistentSessionStore({ filePath, codec: protectedStorageCodec }),
   );
   const restored = store.remembering() ? 'remembered session restored' : 'no remembered session';
-  console.log(`[client] server ${env.serverUrl} · ${restored}`);
+  log.info(`[client] server ${env.serverUrl} · ${restored}`);
   return new AccountHost({
     transport: createHttpTransport({ baseUrl: env.serverUrl }),
     installationId,
@@ -52,6 +53,6 @@ function resolveInstallationId(userDataDir: string, codec: ProtectedStorageCodec
   } catch (error) {
     problem = (error as NodeJS.ErrnoException).code ?? 'write-failed';
   }
-  console.warn(`[client] installation id for this run only: ${problem}`);
+  log.warn(`[client] installation id for this run only: ${problem}`);
   return randomUUID();
 }

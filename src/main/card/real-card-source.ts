@@ -6,6 +6,7 @@ import {
   type PollTiers,
   type PublishCardEvent,
 } from '@corvel/card-host';
+import { log } from '@corvel/log';
 import {
   CARD_PRESENCE_TOPIC,
   type RendererCardEvent,
@@ -121,7 +122,7 @@ export class RealCardSource implements SignalSource {
     const since = event.type === 'detecting' ? null : this.detectingSince;
     const delay = since === null ? '' : ` · ${Date.now() - since} ms since "detecting"`;
     this.detectingSince = event.type === 'detecting' ? Date.now() : null;
-    console.log(`[card·real] #${this.cardEvents} ${event.type}${delay} · ${this.host.tier()}`);
+    log.info(`[card·real] #${this.cardEvents} ${event.type}${delay} · ${this.host.tier()}`);
     this.deps.publisher.publish(CARD_PRESENCE_TOPIC, event);
   }
 }

@@ -5,6 +5,7 @@ import {
   NativeSessionGate,
   type PublishCardEvent,
 } from '@corvel/card-host';
+import { log } from '@corvel/log';
 import type { RendererCardEvent } from '@corvel/shell-contract/card-presence';
 import { createNativeHostSpawner } from '@corvel/shell-host';
 import { windowsPath } from '@corvel/windows-files';
@@ -33,7 +34,7 @@ export function createCard(context: ClientContext, devSignals: DevSignalSource):
         listener(event);
       } catch (error) {
         // The others, and the pages, must hear of the card all the same.
-        console.error(`[card-presence] not handled: ${event.type}`, error);
+        log.error(`[card-presence] not handled: ${event.type}`, error);
       }
     }
     context.events.publish(topic, event);
@@ -64,7 +65,7 @@ function createRealCard(
   });
   const gate = new NativeSessionGate();
   const { sensitiveMs, nonSensitiveMs } = env.presence.tiers;
-  console.log(`[card-presence] every ${nonSensitiveMs} ms, while something is expected ${sensitiveMs} ms`);
+  log.info(`[card-presence] every ${nonSensitiveMs} ms, while something is expected ${sensitiveMs} ms`);
   const source = new RealCardSource({
     supervisor,
     gate,

@@ -1,4 +1,5 @@
 import type { DesktopPower } from '@corvel/desktop';
+import { log } from '@corvel/log';
 import type { MountedSpace } from './quit-guard';
 
 export interface PowerDeps {
@@ -24,12 +25,12 @@ export function watchPower({ power, space, spaceHost, resyncCard }: PowerDeps): 
   };
   power.onSuspend(() => {
     const drive = space.drive();
-    console.log(`[power] going to sleep · ${drive === null ? 'no space open' : `space open on ${drive}:`}`);
+    log.info(`[power] going to sleep · ${drive === null ? 'no space open' : `space open on ${drive}:`}`);
     if (drive !== null) closeSpace();
     spaceHost.onSuspend();
   });
   power.onResume(() => {
-    console.log('[power] awake again');
+    log.info('[power] awake again');
     // Also with nothing recorded as mounted: a drive may have outlived its closing.
     closeSpace();
     resyncCard();

@@ -146,6 +146,6 @@ it('quits although the space cannot be closed', async () => {
   guard.confirm();
   desktop.app.quit();
   await vi.waitFor(() => expect(desktop.hasEnded).toBe(true));
-  expect(error).toHaveBeenCalledWith('[workspace] 退出前卸载失败', expect.any(Error));
+  expect(error).toHaveBeenCalledWith(expect.stringContaining('[workspace] 退出前卸载失败 · Error'));
   error.mockRestore();
 });

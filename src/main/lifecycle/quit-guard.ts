@@ -1,5 +1,6 @@
 import type { Cancellable, DesktopApp, DesktopDialogs } from '@corvel/desktop';
 import { lookup } from '@corvel/i18n';
+import { log } from '@corvel/log';
 
 /** The encrypted space as a drive of this computer. */
 export interface MountedSpace {
@@ -80,7 +81,7 @@ export class QuitGuard {
       })
       .catch((error: unknown) => {
         this.afterYes = null;
-        console.error('[client] the question before quitting could not be shown', error);
+        log.error('[client] the question before quitting could not be shown', error);
       });
   }
 
@@ -109,7 +110,7 @@ export class QuitGuard {
     await this.deps.suspendJobs().catch(() => undefined);
     if (this.deps.space.drive() !== null) {
       await this.deps.space.close().catch((error: unknown) => {
-        console.error('[workspace] 退出前卸载失败', error);
+        log.error('[workspace] 退出前卸载失败', error);
       });
     }
     this.tornDown = true;

@@ -11,6 +11,7 @@ import {
   type ServerApiReason,
   XCARDSIG_HEADERS,
 } from '@corvel/contract';
+import { log } from '@corvel/log';
 
 const TIMEOUT_MS = 15_000;
 
@@ -117,7 +118,8 @@ export abstract class ServerApiClient {
     }
     if (extras.signal?.aborted) return refusal('unknown');
 
-    const warn = (text: string) => console.warn(`[conv-api] ${method} ${pathOnly} → ${text}`);
+    const warn = (text: string, fault?: unknown) =>
+      log.warn(`[conv-api] ${method} ${pathOnly} → ${text}`, fault);
     let answer: Answer;
     try {
       // Credentials are for this server, not for one that it may point to.
@@ -138,7 +140,7 @@ export abstract class ServerApiClient {
     try {
       return { ok: true, value: parse(content as never) };
     } catch (error) {
-      warn(`${status} 响应无法解析 · ${(error as Error).message.slice(0, 120)}`);
+      warn(`${status} 响应无法解析`, error);
       return refusal(signed ? 'unknown' : 'failed');
     }
   }

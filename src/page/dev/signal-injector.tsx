@@ -1,3 +1,4 @@
+import { log } from '@corvel/log';
 import type { DevInjectAction } from '#shared/card';
 import type { ProjectionSpine } from '../runtime/use-projection-spine';
 
@@ -11,7 +12,7 @@ export const INJECT_CARD_STATES = Object.freeze([
 
 /** What it causes comes back as events, like any other change. */
 export function sendDevInject(action: DevInjectAction): void {
-  cvlClient.dev.inject(action).catch((error: unknown) => console.error('[client/inject] 失败', error));
+  cvlClient.dev.inject(action).catch((error: unknown) => log.error('[client/inject] 失败', error));
 }
 
 interface Injection {

@@ -1,3 +1,4 @@
+import { log } from '@corvel/log';
 import type { StateAtom } from '@corvel/page-runtime';
 import { useRuntime } from '@corvel/page-runtime/react';
 import { useCallback } from 'react';
@@ -29,7 +30,7 @@ export async function dispatchNavIntent(
   const { to } = intent;
   if (intent.kind === 'openWith' && !isPageRegistered(to, intent.target.pageId)) {
     const reason = `page "${intent.target.pageId}" must first be registered among the pages of "${to}"`;
-    console.error('[client/intent] openWith fail-fast:', reason);
+    log.error(`[client/intent] openWith fail-fast: ${reason}`);
     return { accepted: false, verdict: 'page-not-registered', reason };
   }
   const { ok, kind: verdict, reason } = await bridge.nav.request(to, expectedSnapshotRevision);

@@ -1,3 +1,4 @@
+import { log } from '@corvel/log';
 import { createRuntime, type Runtime } from '@corvel/page-runtime';
 import { ALL_MODULE_IDS, assertModuleGovernancePartition } from '#shared/modules';
 import { MODULE_REGISTRY } from '../navigation/module-registry';
@@ -17,12 +18,14 @@ export function createClientRuntime(): Runtime {
     runtimeId: `cvl-client-${Date.now().toString(36)}-${randomText(5)}`,
     historyCapacity: HISTORY_CAPACITY,
     onBeforeDestroy: ({ runtimeId, atomsSnapshot, busHistory, lifecycleHistory }) =>
-      console.log('[client/runtime onBeforeDestroy]', {
-        runtimeId,
-        atomCount: atomsSnapshot.length,
-        busHistoryLen: busHistory.length,
-        lifecycleHistoryLen: lifecycleHistory.length,
-      }),
+      log.info(
+        `[client/runtime onBeforeDestroy] ${JSON.stringify({
+          runtimeId,
+          atomCount: atomsSnapshot.length,
+          busHistoryLen: busHistory.length,
+          lifecycleHistoryLen: lifecycleHistory.length,
+        })}`,
+      ),
   });
   for (const [atomId, value] of Object.entries(INITIAL_ATOM_VALUES)) runtime.atoms.create(atomId, value);
   return runtime;

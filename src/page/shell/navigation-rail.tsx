@@ -1,4 +1,5 @@
 import { lookup } from '@corvel/i18n';
+import { log } from '@corvel/log';
 import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import type { ReactNode } from 'react';
 import type { ModuleId } from '#shared/modules';
@@ -31,7 +32,7 @@ export function NavigationRail() {
   async function enter(moduleId: ModuleId) {
     const result = await navigate(moduleId);
     if (result?.verdict === 'revision-mismatch') {
-      console.info('[client/nav] the verdicts were out of date and have been renewed; try again');
+      log.info('[client/nav] the verdicts were out of date and have been renewed; try again');
     }
   }
 

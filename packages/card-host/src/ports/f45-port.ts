@@ -1,5 +1,6 @@
 import type { CardAdapterError, ChallengeHandle } from '@corvel/card-adapter';
 import { FACTORY_PIN } from '@corvel/card-defaults';
+import { log } from '@corvel/log';
 import {
   type CardAccessor,
   cardError,
@@ -104,7 +105,5 @@ export class CardAdapterF45Port {
 /** Never the PINs, nor anything made from them. */
 function logFailedChange({ code, qcrdRaw, message, details }: CardAdapterError): void {
   const unknown = details?.stateUnknown ?? false;
-  console.error(
-    `[f45-card-port] changePin: ${code} status=${qcrdRaw ?? 'none'} unknown=${unknown} ${message}`,
-  );
+  log.error(`[f45-card-port] changePin: ${code} status=${qcrdRaw ?? 'none'} unknown=${unknown} ${message}`);
 }

@@ -4,6 +4,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, relative } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { log } from '@corvel/log';
 import { findBrowser } from '../find-browser.mjs';
 import { DevToolsPipe } from './devtools-pipe';
 import { applicationData } from './folders';
@@ -16,7 +17,7 @@ function screenArguments(env: NodeJS.ProcessEnv): string[] {
   if (process.platform !== 'linux') return [];
   if (env.DISPLAY) return ['--ozone-platform=x11'];
   if (env.WAYLAND_DISPLAY) return ['--ozone-platform=wayland'];
-  console.log('[desktop] no display: the client runs without a visible window');
+  log.info('[desktop] no display: the client runs without a visible window');
   return ['--headless=new', '--screen-info={1920x1080}'];
 }
 
@@ -71,9 +72,9 @@ export class Browser {
       className === CLASS_NAME && descendsFrom(pid, this.process.pid ?? -1);
     try {
       this.displayWindow = await dressWindow(isOurs, look, process.env);
-      if (this.displayWindow === null) console.warn('[desktop] the window was not found on the display');
+      if (this.displayWindow === null) log.warn('[desktop] the window was not found on the display');
     } catch (error) {
-      console.warn(`[desktop] the title bar stays: ${(error as Error).message}`);
+      log.warn('[desktop] the title bar stays', error);
     }
   }
 

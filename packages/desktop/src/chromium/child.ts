@@ -1,5 +1,6 @@
 import { fork } from 'node:child_process';
 import { constants } from 'node:os';
+import { log } from '@corvel/log';
 import { toNative } from '@corvel/windows-files';
 import type { ChildHandle, ChildOptions } from '..';
 import { Signal } from '../signal';
@@ -23,7 +24,7 @@ export function startChild(options: ChildOptions): ChildHandle {
   child.on('message', (message) => messages.raise(message));
   child.on('exit', (code, signal) => end(code ?? 128 + constants.signals[signal as NodeJS.Signals]));
   child.on('error', (error) => {
-    console.error(`[desktop] ${options.serviceName}: ${error.message}`);
+    log.error(`[desktop] ${options.serviceName} failed`, error);
     // A process that never started has no exit of its own.
     if (child.pid === undefined) end(1);
   });

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { log } from '@corvel/log';
 import { toWindows } from '@corvel/windows-files';
 import type { Cancellable, Desktop, DesktopApp, DesktopWindows, PageChannels } from '..';
 import { mayGoOn, Signal } from '../signal';
@@ -167,7 +168,7 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
       askInWindow: async (question) => {
         const window = frontWindow();
         if (window) return askInWindow(question, (asked) => window.ask(asked), documentsFolder(env));
-        console.warn(`[desktop] nothing here can ask: ${question.title}`);
+        log.warn(`[desktop] nothing here can ask: ${question.title}`);
         return {};
       },
     }),

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { log } from '@corvel/log';
 import { toNative } from '@corvel/windows-files';
 import type {
   Cancellable,
@@ -239,7 +240,7 @@ export class ChromiumWindow implements DesktopWindow {
 
   private enqueue(operation: () => Promise<unknown>): void {
     this.operations = this.operations.then(operation).catch((error: Error) => {
-      if (!this.destroyed) console.warn(`[desktop] ${error.message}`);
+      if (!this.destroyed) log.warn('[desktop] the window did not obey', error);
     });
   }
 
@@ -279,7 +280,7 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   private fail(error: Error): void {
-    console.error(`[desktop] the window did not open: ${error.message}`);
+    log.error('[desktop] the window did not open', error);
     process.exitCode = 1;
     this.end();
   }
@@ -337,7 +338,7 @@ export class ChromiumWindow implements DesktopWindow {
       this.fail(new Error(`the browser ended; CVL_BROWSER can name another one\n${reason}`));
       return;
     }
-    console.warn('[desktop] the browser ended unexpectedly and is started again');
+    log.warn('[desktop] the browser ended unexpectedly and is started again');
     this.start();
   }
 
@@ -351,7 +352,7 @@ export class ChromiumWindow implements DesktopWindow {
     on('Page.javascriptDialogOpening', ({ type }) => this.onPageDialog(type as string));
     on('Fetch.requestPaused', (params) => this.onDocumentRequest(params as unknown as DocumentRequest));
     on('Inspector.targetCrashed', () => {
-      console.warn('[desktop] the page broke down and is loaded again');
+      log.warn('[desktop] the page broke down and is loaded again');
       this.send('Page.reload').catch(() => undefined);
     });
     const settings = {
