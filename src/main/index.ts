@@ -6,19 +6,15 @@
 
 import { createChromiumDesktop } from '@corvel/desktop/chromium';
 import { log } from '@corvel/log';
-import { type HandlerTable, IPC } from '@corvel/shell-contract';
-import { EventBridge } from '@corvel/shell-host';
 import { windowsFiles } from '@corvel/windows-files';
 import { ACCOUNT_STATE_TOPIC } from '#shared/account';
-import type { Events } from '#shared/events';
-import { assertModuleGovernancePartition } from '#shared/modules';
 import type { AccountPort } from './account/account-port';
 import { MockAccountHost } from './account/mock-account-host';
 import { createAccountHost } from './account/wiring';
 import { DevSignalSource } from './card/dev-signal-source';
 import { createCard } from './card/wiring';
-import type { ClientContext } from './context';
-import { applicationName, readEnvironment } from './environment';
+import { createContext, toPages } from './context';
+import { applicationName } from './environment';
 import { KeyClient } from './gm/key-client';
 import { createKeyrings } from './gm/wiring';
 import { accountHandlers } from './handlers/account';
@@ -28,6 +24,7 @@ import { devHandlers } from './handlers/dev';
 import { INITIAL_STATES } from './handlers/initial-states';
 import { navigationHandlers } from './handlers/navigation';
 import { settingsHandlers } from './handlers/settings';
+import { handlerTable } from './handlers/table';
 import { windowHandlers } from './handlers/window';
 import {
   type AccountFollowers,
@@ -38,10 +35,8 @@ import { outliveFaults } from './lifecycle/faults';
 import { GRACEFUL_QUIT, openMainWindow, watchApplication } from './lifecycle/main-window';
 import { watchPower } from './lifecycle/power';
 import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
-import { OverlayCoordination } from './overlay/overlay-coordination';
-import { createPickers } from './pickers';
-import { NavigationAuthority } from './policy/navigation-authority';
-import { assertPoliciesComplete } from './policy/policies';
+import { createOverlays } from './overlay/wiring';
+import { createNavigation } from './policy/wiring';
 import { applyReleaseConfig } from './release-config';
 import { serveRequests } from './serve-requests';
 import { NO_CARD_SIGNATURE } from './server-api/server-api-client';
@@ -57,27 +52,14 @@ if (isOnlyInstance && !app.commandLine.includes(GRACEFUL_QUIT)) compose();
 else app.quit();
 
 function compose(): void {
-  const env = readEnvironment(process.env, app);
-
-  // Events
-  const toPages = (event: unknown) => channels.broadcast(IPC.event, event);
-  const events = new EventBridge<Events>(toPages, `client-bus-${Date.now().toString(36)}`);
-  const context: ClientContext = {
-    desktop,
-    files: windowsFiles,
-    events,
-    env,
-    pickers: createPickers(desktop),
-  };
-
-  assertModuleGovernancePartition();
-  assertPoliciesComplete();
+  const context = createContext(desktop);
+  const { env, events } = context;
 
   // Windows
   const windowManager = createWindowManager(context);
 
   // The card
-  const card = createCard(context, new DevSignalSource(events, toPages, events.busId));
+  const card = createCard(context, new DevSignalSource(events, toPages(desktop), events.busId));
   const { signals } = card;
 
   // Encryption through the card
@@ -92,20 +74,8 @@ function compose(): void {
   });
 
   // What the page may show
-  const overlays = new OverlayCoordination({
-    publish: (topic, payload, options) => events.publish(topic, payload, options),
-    runtimeId: events.busId,
-    authorityEpoch: 1,
-    channelGeneration: 1,
-  });
-  const navigation = new NavigationAuthority({
-    publish: (topic, payload, options) => events.publish(topic, payload, options),
-    inputs: () => ({
-      presence: signals.presenceView(),
-      preflight: signals.preflightSnapshot(),
-      session: signals.sessionView(),
-    }),
-  });
+  const overlays = createOverlays(context);
+  const navigation = createNavigation(context, signals);
 
   // The encrypted space
   const from = process.env.CVL_WORKSPACE_INSTALL_DIR ? 'CVL_WORKSPACE_INSTALL_DIR' : 'default';
@@ -133,7 +103,7 @@ function compose(): void {
   });
 
   // Requests
-  const handlers: HandlerTable = {
+  const handlers = handlerTable({
     ...INITIAL_STATES,
     ...appHandlers({ version: app.version, shell: desktop.shell }),
     ...windowHandlers(windows),
@@ -142,7 +112,7 @@ function compose(): void {
     ...cardHandlers({ signals, realStats: () => card.real?.source.stats() ?? null }),
     ...navigationHandlers({ navigation, overlays }),
     ...devHandlers({ signals, overlays, navigation, refreshSpace: () => undefined }),
-  };
+  });
   serveRequests(channels, handlers);
 
   // Life cycle

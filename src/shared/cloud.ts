@@ -1,18 +1,18 @@
-import type { Request } from './requests';
+import type { Request, Undescribed } from './requests';
 
 export interface CloudRequests {
-  'cloud.status': Request<unknown, unknown>;
-  'cloud.list': Request<unknown, unknown>;
-  'cloud.createFolder': Request<unknown, unknown>;
-  'cloud.rename': Request<unknown, unknown>;
-  'cloud.remove': Request<unknown, unknown>;
-  'cloud.pickSource': Request<unknown, unknown>;
-  'cloud.startUpload': Request<unknown, unknown>;
-  'cloud.pickTarget': Request<unknown, unknown>;
-  'cloud.startRetrieve': Request<unknown, unknown>;
-  'cloud.task': Request<unknown, unknown>;
-  'cloud.checkUpload': Request<unknown, unknown>;
-  'cloud.startUploadFromAsset': Request<unknown, unknown>;
-  'cloud.startSaveToAssets': Request<unknown, unknown>;
-  'cloud.preview': Request<unknown, unknown>;
+  'cloud.status': Request<Undescribed, Undescribed>;
+  'cloud.list': Request<Undescribed, Undescribed>;
+  'cloud.createFolder': Request<Undescribed, Undescribed>;
+  'cloud.rename': Request<Undescribed, Undescribed>;
+  'cloud.remove': Request<Undescribed, Undescribed>;
+  'cloud.pickSource': Request<Undescribed, Undescribed>;
+  'cloud.startUpload': Request<Undescribed, Undescribed>;
+  'cloud.pickTarget': Request<Undescribed, Undescribed>;
+  'cloud.startRetrieve': Request<Undescribed, Undescribed>;
+  'cloud.task': Request<Undescribed, Undescribed>;
+  'cloud.checkUpload': Request<Undescribed, Undescribed>;
+  'cloud.startUploadFromAsset': Request<Undescribed, Undescribed>;
+  'cloud.startSaveToAssets': Request<Undescribed, Undescribed>;
+  'cloud.preview': Request<Undescribed, Undescribed>;
 }

@@ -1,4 +1,4 @@
-import type { Request } from './requests';
+import type { Request, Undescribed } from './requests';
 import type { SpaceStatus } from './space';
 
 export type ConversationStatus =
@@ -95,28 +95,28 @@ export interface ConversationRequests {
     { requestId: string; action: 'accept' | 'decline' | 'withdraw' },
     RelationshipActionResult
   >;
-  'conversation.recheck': Request<undefined, unknown>;
-  'conversation.myProfile': Request<undefined, unknown>;
-  'conversation.checkProfileSave': Request<undefined, unknown>;
-  'conversation.deferOnboarding': Request<undefined, unknown>;
-  'conversation.verifyPin': Request<unknown, unknown>;
-  'conversation.search': Request<unknown, unknown>;
-  'conversation.sendRequest': Request<unknown, unknown>;
-  'conversation.checkRequest': Request<unknown, unknown>;
-  'conversation.endRelationship': Request<unknown, unknown>;
-  'conversation.setRemark': Request<unknown, unknown>;
-  'conversation.timeline': Request<unknown, unknown>;
-  'conversation.sendText': Request<unknown, unknown>;
-  'conversation.checkSend': Request<unknown, unknown>;
-  'conversation.sendFile': Request<unknown, unknown>;
-  'conversation.saveFile': Request<unknown, unknown>;
-  'conversation.pickFileForSend': Request<unknown, unknown>;
-  'conversation.pickAssetForSend': Request<unknown, unknown>;
-  'conversation.releasePicked': Request<unknown, unknown>;
-  'conversation.sendPicked': Request<unknown, unknown>;
-  'conversation.pending': Request<unknown, unknown>;
-  'conversation.markRead': Request<unknown, unknown>;
-  'conversation.saveToVault': Request<unknown, unknown>;
-  'conversation.saveProfile': Request<unknown, unknown>;
-  'conversation.peerProfile': Request<unknown, unknown>;
+  'conversation.recheck': Request<undefined, Undescribed>;
+  'conversation.myProfile': Request<undefined, Undescribed>;
+  'conversation.checkProfileSave': Request<undefined, Undescribed>;
+  'conversation.deferOnboarding': Request<undefined, Undescribed>;
+  'conversation.verifyPin': Request<Undescribed, Undescribed>;
+  'conversation.search': Request<Undescribed, Undescribed>;
+  'conversation.sendRequest': Request<Undescribed, Undescribed>;
+  'conversation.checkRequest': Request<Undescribed, Undescribed>;
+  'conversation.endRelationship': Request<Undescribed, Undescribed>;
+  'conversation.setRemark': Request<Undescribed, Undescribed>;
+  'conversation.timeline': Request<Undescribed, Undescribed>;
+  'conversation.sendText': Request<Undescribed, Undescribed>;
+  'conversation.checkSend': Request<Undescribed, Undescribed>;
+  'conversation.sendFile': Request<Undescribed, Undescribed>;
+  'conversation.saveFile': Request<Undescribed, Undescribed>;
+  'conversation.pickFileForSend': Request<Undescribed, Undescribed>;
+  'conversation.pickAssetForSend': Request<Undescribed, Undescribed>;
+  'conversation.releasePicked': Request<Undescribed, Undescribed>;
+  'conversation.sendPicked': Request<Undescribed, Undescribed>;
+  'conversation.pending': Request<Undescribed, Undescribed>;
+  'conversation.markRead': Request<Undescribed, Undescribed>;
+  'conversation.saveToVault': Request<Undescribed, Undescribed>;
+  'conversation.saveProfile': Request<Undescribed, Undescribed>;
+  'conversation.peerProfile': Request<Undescribed, Undescribed>;
 }
