@@ -1,0 +1,74 @@
+/** The file operations on which nothing may be lost or overwritten. Only "not found" is ever absorbed. */
+import { createHash, randomBytes } from 'node:crypto';
+import { windowsFiles, windowsPath } from '@corvel/windows-files';
+
+/** The system's code of a failure, such as "ENOSPC". */
+export function errorCode(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null)?.code;
+  return typeof code === 'string' ? code : undefined;
+}
+
+/** `absent` where there is no such file. */
+export async function ifExists<T, Absent>(work: Promise<T>, absent: Absent): Promise<T | Absent> {
+  try {
+    return await work;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return absent;
+    throw error;
+  }
+}
+
+/** Fails where the disk can't tell, unlike `windowsFiles.exists`. A link that leads nowhere is there. */
+export async function exists(path: string): Promise<boolean> {
+  return (await ifExists(windowsFiles.lstat(path), null)) !== null;
+}
+
+export function unlinkIfExists(path: string): Promise<void> {
+  return ifExists(windowsFiles.unlink(path), undefined);
+}
+
+export function listDir(dir: string): Promise<string[]> {
+  return ifExists(windowsFiles.readdir(dir), []);
+}
+
+/**
+ * A temporary name beside `path`; creates nothing. With an `owner`, such as a job's id, it is the same each time, so
+ * that what an interrupted run has left can be found again.
+ */
+export function siblingTemp(path: string, tag: string, owner?: string): string {
+  const bytes =
+    owner === undefined ? randomBytes(6) : createHash('sha256').update(`${owner}|${path}`).digest();
+  return windowsPath.join(windowsPath.dirname(path), `.${tag}-${bytes.toString('hex', 0, 6)}.tmp`);
+}
+
+type PlacingFiles = Pick<typeof windowsFiles, 'link' | 'copyNew' | 'writeFile' | 'rename'>;
+
+/** Gives a finished file its final name, unless that is taken: then the answer is false, and `tmp` stays. */
+export async function placeExclusive(
+  tmp: string,
+  target: string,
+  files: PlacingFiles = windowsFiles,
+): Promise<boolean> {
+  try {
+    await files.link(tmp, target).catch((error) => {
+      if (errorCode(error) === 'EEXIST') throw error;
+      return errorCode(error) === 'EXDEV' ? files.copyNew(tmp, target) : claimAndRename(tmp, target, files);
+    });
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') return false;
+    throw error;
+  }
+  await unlinkIfExists(tmp);
+  return true;
+}
+
+/** For volumes without hard links, such as most USB sticks. */
+async function claimAndRename(tmp: string, target: string, files: PlacingFiles): Promise<void> {
+  await files.writeFile(target, '', { flag: 'wx' });
+  try {
+    await files.rename(tmp, target);
+  } catch (error) {
+    await unlinkIfExists(target).catch(() => undefined);
+    throw error;
+  }
+}

@@ -1,0 +1,33 @@
+export const FILE_KINDS = [
+  'document',
+  'image',
+  'video',
+  'audio',
+  'spreadsheet',
+  'presentation',
+  'archive',
+  'program',
+  'other',
+] as const;
+
+export type FileKind = (typeof FILE_KINDS)[number];
+
+const GROUPS: Record<Exclude<FileKind, 'other'>, readonly string[]> = {
+  document: ['pdf', 'docx', 'doc', 'txt', 'md', 'markdown', 'rtf', 'wps', 'odt', 'ofd'],
+  image: ['jpg', 'jpeg', 'png', 'gif', 'bmp', 'webp', 'svg', 'heic', 'tif', 'tiff'],
+  video: ['mp4', 'mov', 'mkv', 'avi', 'webm', 'wmv', 'flv'],
+  audio: ['mp3', 'wav', 'flac', 'aac', 'm4a', 'ogg', 'wma'],
+  spreadsheet: ['xlsx', 'xls', 'csv', 'et', 'ods'],
+  presentation: ['pptx', 'ppt', 'dps', 'odp', 'key'],
+  archive: ['zip', 'rar', '7z', 'tar', 'gz', 'bz2', 'xz'],
+  program: ['exe', 'msi', 'dmg'],
+};
+
+const KIND_BY_EXT = new Map(
+  Object.entries(GROUPS).flatMap(([kind, extensions]) => extensions.map((ext) => [ext, kind as FileKind])),
+);
+
+/** `ext`: without its dot, in any letter case. */
+export function fileKindOf(ext: string): FileKind {
+  return KIND_BY_EXT.get(ext.toLowerCase()) ?? 'other';
+}
