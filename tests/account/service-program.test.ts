@@ -1,13 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
 // @ts-expect-error Plain scripts, without types.
 import { build } from '../../scripts/build.mjs';
 // @ts-expect-error
 import { root } from '../../scripts/setup.mjs';
+import { newRunFolder } from '../client/run-folders';
 
 const starts: ChildProcess[] = [];
 afterEach(() => {
@@ -39,7 +37,7 @@ function startedOn(port: number, folder: string): { text: string; process: Child
 it('serves every start of the client until the last of them has ended', { timeout: 90_000 }, async () => {
   await build();
   const port = await freePort();
-  const folder = mkdtempSync(join(tmpdir(), `corvel-client-${process.pid}-service-`));
+  const folder = newRunFolder();
   const sendSms = (phone: string) =>
     fetch(`http://127.0.0.1:${port}/v1/account/send-sms`, {
       method: 'POST',

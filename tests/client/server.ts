@@ -1,9 +1,7 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { CardIdentity } from '../../simulators/card/levers';
 import { type Fault, type LoggedRequest, Traffic } from '../../simulators/server/frame/traffic';
 import { type Service, startService } from '../../simulators/server/service';
+import { newRunFolder } from './run-folders';
 
 /** A service that a test can read, spoil and switch off. */
 export interface Server {
@@ -24,7 +22,7 @@ export interface Server {
 }
 
 export async function startServer(): Promise<Server> {
-  const folder = mkdtempSync(join(tmpdir(), `corvel-client-${process.pid}-server-`));
+  const folder = newRunFolder();
   const codes = new Map<string, string>();
   const traffic = new Traffic();
   const start = (port: number) =>

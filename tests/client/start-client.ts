@@ -14,9 +14,9 @@
  * the place of the system's own; whatever else belongs to a test's world is added to `startClient` in the same
  * way: a module of its own that gives variables for the client and levers for the test.
  */
+
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { IpcEvent, IpcResponse } from '@corvel/shell-contract';
@@ -28,6 +28,7 @@ import { findBrowser, root } from '../../scripts/setup.mjs';
 import type { CardLevers } from '../../simulators/card/levers';
 import { BridgeContext } from './bridge-context';
 import { cardIn } from './card';
+import { newRunFolder } from './run-folders';
 import { type Server, startServer } from './server';
 import { type Dialogs, type Power, TestLine } from './test-line';
 
@@ -241,30 +242,8 @@ function systemEnvironment(): NodeJS.ProcessEnv {
 }
 
 function newFolders(): ClientFolders {
-  removeLeftFolders();
-  const base = mkdtempSync(join(tmpdir(), `corvel-client-${process.pid}-`));
+  const base = newRunFolder();
   const folders = { home: join(base, 'home'), config: join(base, 'config'), drives: join(base, 'drives') };
   for (const folder of Object.values(folders)) mkdirSync(folder);
   return folders;
-}
-
-/** What test runs that have ended left behind. */
-function removeLeftFolders(): void {
-  for (const name of readdirSync(tmpdir())) {
-    const owner = Number(/^corvel-client-(\d+)-/.exec(name)?.[1]);
-    if (!owner || isRunning(owner)) continue;
-    try {
-      rmSync(join(tmpdir(), name), { recursive: true, force: true });
-    } catch {
-      // Another user's.
-    }
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
 }

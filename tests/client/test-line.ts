@@ -1,8 +1,7 @@
-import { mkdtempSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { newRunFolder } from './run-folders';
 
 /** A message box as the client asked for it, or a file dialog with its proposed path. Paths are native. */
 export interface ShownDialog {
@@ -38,14 +37,14 @@ interface BrowserCall {
 
 /** Where the programs that stand in for the system's own ones call the test. */
 export class TestLine {
-  readonly path = join(mkdtempSync(join(tmpdir(), `corvel-client-${process.pid}-line-`)), 'line');
+  readonly path = join(newRunFolder(), 'line');
   /** Addresses and native paths that the client had opened. */
   readonly opened: string[] = [];
   readonly dialogs: Dialogs;
   readonly power: Power;
   private readonly shown: ShownDialog[] = [];
   private readonly answers: DialogAnswer[] = [];
-  private readonly openDialogs: Socket[] = [];
+  private openDialogs: Socket[] = [];
   private readonly powerPrograms = new Set<Socket>();
   private readonly server = createServer((socket) => this.take(socket));
   private onBrowser: (call: BrowserCall) => void = () => {};
@@ -73,17 +72,22 @@ export class TestLine {
   private take(socket: Socket): void {
     socket.on('error', () => undefined);
     socket.unref();
-    createInterface({ input: socket }).on('line', (text) => {
+    socket.once('close', () => {
+      this.powerPrograms.delete(socket);
+      this.openDialogs = this.openDialogs.filter((dialog) => dialog !== socket);
+    });
+    const lines = createInterface({ input: socket });
+    // A killed client resets its sockets, and the reader repeats their errors as its own.
+    lines.on('error', () => undefined);
+    lines.on('line', (text) => {
       const message = JSON.parse(text);
       if (message.program === 'dialog') {
         this.shown.push(message.question);
         this.openDialogs.push(socket);
         this.answerDialogs();
       } else if (message.program === 'open') this.opened.push(message.target);
-      else if (message.program === 'power') {
-        this.powerPrograms.add(socket);
-        socket.once('close', () => this.powerPrograms.delete(socket));
-      } else if (message.endpoint) {
+      else if (message.program === 'power') this.powerPrograms.add(socket);
+      else if (message.endpoint) {
         this.onBrowser({ endpoint: message.endpoint, release: () => void socket.write('"go"\n') });
       }
     });

@@ -17,5 +17,5 @@ export function callTest(program, more = {}) {
     ended = true;
     socket.end();
   };
-  return { say, end, heard: createInterface({ input: socket }) };
+  return { say, end, heard: createInterface({ input: socket }).on('error', () => undefined) };
 }
