@@ -69,9 +69,7 @@ function compose(): void {
     signCard: NO_CARD_SIGNATURE,
   });
   const keyrings = createKeyrings(card.gm, keyClient);
-  card.onEvent((event) => {
-    if (event.type === 'removed') keyrings.onCardRemoved();
-  });
+  void keyrings;
 
   // What the page may show
   const overlays = createOverlays(context);

@@ -2,12 +2,6 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CardAdapter, createCardAdapter } from '@corvel/card-adapter';
-import {
-  type GmCardPort,
-  makeAdapterGmPort,
-  NativeHostSupervisor,
-  NativeSessionGate,
-} from '@corvel/card-host';
 import type { ChildHandle } from '@corvel/desktop';
 import { startChild } from '@corvel/desktop/chromium/child';
 import {
@@ -20,7 +14,9 @@ import { createNativeHostSpawner } from '@corvel/shell-host/native-host-spawner'
 import { toWindows } from '@corvel/windows-files';
 import { type CardLevers, cardLevers } from '../../simulators/card/levers';
 import { DevSignalSource } from '../../src/main/card/dev-signal-source';
-import { type PresenceKnobs, RealCardSource } from '../../src/main/card/real-card-source';
+import type { PresenceKnobs, RealCardSource } from '../../src/main/card/real-card-source';
+import { assembleCard, type ClientCard } from '../../src/main/card/wiring';
+import type { LastingSlots } from '../../src/main/gm/lasting-slots';
 
 const PROGRAM = join(import.meta.dirname, '..', '..', 'dist', 'main', 'native-host.js');
 
@@ -75,7 +71,10 @@ export async function startAdapter({ timeoutMs = 10_000 } = {}): Promise<CardUnd
 
 export interface WatchedCard extends Omit<CardHostProgram, 'spawn' | 'remove'> {
   source: RealCardSource;
-  gm: GmCardPort;
+  gm: LastingSlots;
+  /** All of it, as the hosts get it. */
+  clientCard: ClientCard;
+  /** What the pages were told. */
   events: RendererCardEvent[];
   /** Ends the client's side as a crash would: the card keeps what it holds. */
   stop(): Promise<void>;
@@ -84,14 +83,11 @@ export interface WatchedCard extends Omit<CardHostProgram, 'spawn' | 'remove'> {
 /** The card as the client uses it: watched, and with its cryptographic port. */
 export function startWatchedCard(program: CardHostProgram, knobs: Partial<PresenceKnobs> = {}): WatchedCard {
   const { spawn, hosts, card } = program;
-  const supervisor = new NativeHostSupervisor({ spawn });
-  const gate = new NativeSessionGate();
   const events: RendererCardEvent[] = [];
-  const source = new RealCardSource({
-    supervisor,
-    gate,
-    publisher: { publish: (_topic, event) => events.push(event) },
-    fallback: new DevSignalSource({ publish: () => ({ seq: 0 }) }, () => undefined, 'bus'),
+  const clientCard = assembleCard({
+    spawn,
+    toPages: (_topic, event) => events.push(event),
+    devSignals: new DevSignalSource({ publish: () => ({ seq: 0 }) }, () => undefined, 'bus'),
     knobs: {
       tiers: {},
       steadyStateSkipQuery: false,
@@ -100,15 +96,12 @@ export function startWatchedCard(program: CardHostProgram, knobs: Partial<Presen
       ...knobs,
     },
   });
+  const { supervisor, gate, source } = clientCard.real!;
   source.start();
-  const gm = makeAdapterGmPort(
-    () => supervisor.getAdapter(),
-    (operation) => gate.run(operation),
-  );
   const stop = async () => {
     // After a presence read that is under way.
     await gate.run(async () => source.stop());
     await supervisor.dispose();
   };
-  return { source, gm, events, hosts, card, stop };
+  return { source, gm: clientCard.gm, clientCard, events, hosts, card, stop };
 }

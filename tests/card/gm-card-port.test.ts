@@ -41,7 +41,12 @@ it('encrypts under a key that only this card opens, each unit by its number', as
   const again = (await gm.importSessionKey(wrap)).slot;
   expect(await gm.xtsUnits(again, 8, sealed.subarray(4096), false)).toEqual(plain.subarray(4096));
   await gm.destroySessionKey(again);
-  await expect(gm.xtsUnits(again, 8, sealed, false)).rejects.toMatchObject({ code: 'KEY_NOT_EXIST' });
+  await expect(gm.xtsUnits(again, 8, sealed, false)).rejects.toMatchObject({ reason: 'card' });
+  // No number of this port means anything to the card itself.
+  const adapter = client.clientCard.real!.supervisor.getAdapter()!;
+  await expect(adapter.gm.xtsUnits({ slot }, 7, plain, true)).rejects.toMatchObject({
+    code: 'INVALID_PARAM',
+  });
   await expect(gm.xtsUnits(slot, 0, new Uint8Array(4097), true)).rejects.toMatchObject({
     code: 'INVALID_PARAM',
   });
@@ -99,6 +104,15 @@ it('pays for one presence read a batch, and reports a card pulled meanwhile righ
   await expect(cut).rejects.toMatchObject({ code: 'CARD_NOT_EXIST' });
   await gm.batch(async () => undefined);
   expect(events.at(-1)).toMatchObject({ type: 'removed' });
+});
+
+it('tells the hosts of a card event after the pages, with its keys forgotten', async () => {
+  const { gm, card, events, clientCard } = client;
+  const { slot } = await gm.generateSessionKey(await gm.encPublicKey());
+  const heard: unknown[] = [];
+  clientCard.onEvent(({ type }) => heard.push([type, events.at(-1)?.type, gm.holds(slot)]));
+  card.pull();
+  await soon(() => expect(heard).toEqual([['removed', 'removed', false]]));
 });
 
 it('says so when there is no card host', async () => {

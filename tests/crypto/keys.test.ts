@@ -105,8 +105,8 @@ it.each([
   const { slot, release } = await ring.keys.acquire(keyId, key.wrap);
 
   program.card.pull();
+  if (isNoticed) await soon(() => expect(encryption.watched.events.at(-1)?.type).toBe('removed'));
   program.card.insert();
-  if (isNoticed) keyrings.onCardRemoved();
   // It takes the place on the card that the first key had.
   const otherSealed = await sealWithKey(other, otherKey, 0, TEXT, 'test');
 

@@ -7,6 +7,7 @@ import { createNativeHostBindingFactory } from '@corvel/native-card';
 import { createNativeHostSpawner } from '@corvel/shell-host/native-host-spawner';
 import { toWindows } from '@corvel/windows-files';
 import { encryptFileResumable } from '../../src/main/gm/encrypt-file';
+import { withLastingSlots } from '../../src/main/gm/lasting-slots';
 
 const CARD_HOST = join(import.meta.dirname, '..', '..', 'dist', 'main', 'native-host.js');
 
@@ -23,9 +24,11 @@ export async function sealAll(folder: string, objects: string[], stopAfter: numb
     }),
   );
   const adapter = createCardAdapter({ bindingFactory, presencePollMs: 0 });
-  const card = makeAdapterGmPort(
-    () => adapter,
-    (operation) => operation(),
+  const card = withLastingSlots(
+    makeAdapterGmPort(
+      () => adapter,
+      (operation) => operation(),
+    ),
   );
 
   const keyFile = join(folder, 'key');

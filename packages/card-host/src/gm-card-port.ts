@@ -1,4 +1,4 @@
-import { type CardAdapter, CardAdapterError, GM_SLOTS } from '@corvel/card-adapter';
+import type { CardAdapter } from '@corvel/card-adapter';
 
 /**
  * The card's cryptography as the rest of the client sees it. Every operation fails with
@@ -8,7 +8,7 @@ export interface GmCardPort {
   /**
    * Runs `work` as one card operation and passes on its result or failure. Presence is read after each card
    * operation, which costs three calls to the card: put calls that follow each other into one batch, about a
-   * hundred at most, so that a card pulled meanwhile is noticed soon.
+   * hundred at most. `work` may wait for other things too: a read that is due comes in between two of its calls.
    */
   batch<T>(work: () => Promise<T>): Promise<T>;
 
@@ -42,63 +42,28 @@ export class GmCardUnavailableError extends Error {
 /** Runs one card operation, apart from the presence reads. */
 export type RunCardOperation = <T>(operation: () => Promise<T>) => Promise<T>;
 
-export function makeAdapterGmPort(getAdapter: () => CardAdapter | null, run: RunCardOperation): GmCardPort {
+/** Its slots are the card's own, which pass to other keys once the card was out. */
+export function makeAdapterGmPort(
+  getAdapter: () => CardAdapter | null,
+  run: RunCardOperation,
+  batch = run,
+): GmCardPort {
   const withCard = <T>(work: (card: CardAdapter) => Promise<T>): Promise<T> =>
     run(async () => {
       const card = getAdapter();
       if (card === null) throw new GmCardUnavailableError();
       return work(card);
     });
-  const slots = new KeySlots();
   return {
-    batch: (work) => run(work),
+    batch,
     encPublicKey: () => withCard(async (card) => (await card.key.exportPubkeys()).enc),
-    generateSessionKey: (pke) => withCard((card) => slots.take(card, () => card.gm.generateSessionKey(pke))),
-    importSessionKey: (wrap) => withCard((card) => slots.take(card, () => card.gm.importSessionKey(wrap))),
-    destroySessionKey: (slot) => withCard((card) => slots.free(card, slot)),
+    generateSessionKey: (pke) => withCard((card) => card.gm.generateSessionKey(pke)),
+    importSessionKey: (wrap) => withCard((card) => card.gm.importSessionKey(wrap)),
+    destroySessionKey: (slot) => withCard((card) => card.gm.destroySessionKey({ slot })),
     xtsUnits: (slot, firstUnit, data, encrypt) =>
       withCard((card) => card.gm.xtsUnits({ slot }, firstUnit, data, encrypt)),
     sm3Init: () => withCard((card) => card.gm.sm3Init()),
     sm3Update: (ctx, data) => withCard((card) => card.gm.sm3Update(ctx, data)),
     sm3Final: (ctx) => withCard((card) => card.gm.sm3Final(ctx)),
   };
-}
-
-/**
- * Slots outlast the client: one that was ended without freeing its keys leaves them on the card. Once the card is
- * full, whatever wasn't given out in this run is such a leftover.
- */
-class KeySlots {
-  private readonly given = new Set<number>();
-  /** Keys are made one after the other, so that none is taken for a leftover while its answer is on the way. */
-  private last: Promise<unknown> = Promise.resolve();
-
-  take<Key extends { slot: number }>(card: CardAdapter, make: () => Promise<Key>): Promise<Key> {
-    const taken = this.last.then(async () => {
-      const key = await make().catch(async (error) => {
-        if (!(error instanceof CardAdapterError) || error.code !== 'NO_SK_SPACE') throw error;
-        await this.freeLeftovers(card);
-        return make();
-      });
-      this.given.add(key.slot);
-      return key;
-    });
-    this.last = taken.catch(() => undefined);
-    return taken;
-  }
-
-  async free(card: CardAdapter, slot: number): Promise<void> {
-    this.given.delete(slot);
-    await card.gm.destroySessionKey({ slot });
-  }
-
-  private async freeLeftovers(card: CardAdapter): Promise<void> {
-    for (let slot = 1; slot <= GM_SLOTS; slot++) {
-      if (this.given.has(slot)) continue;
-      await card.gm.destroySessionKey({ slot }).catch((error: CardAdapterError) => {
-        // An empty slot is refused; without any answer the next ones would only wait in vain.
-        if (error.qcrdRaw === undefined) throw error;
-      });
-    }
-  }
 }

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { NativeSessionGate } from './session-gate';
 
 /** A piece of work that ends when the test says so. */
@@ -46,4 +46,65 @@ it('keeps presence reads away from card operations, and reports idle once', asyn
   b.end();
   await second;
   expect([gate.isBusy(), idle]).toEqual([false, 1]);
+});
+
+describe('encryption', () => {
+  let gate: NativeSessionGate;
+  let told: string[];
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+  const taking = (ms: number, name: string) => async () => {
+    told.push(name);
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    told.push(`${name} done`);
+  };
+
+  beforeEach(() => {
+    vi.useFakeTimers();
+    gate = new NativeSessionGate();
+    told = [];
+    gate.setOnIdle(() => told.push('idle'));
+  });
+  afterEach(() => vi.useRealTimers());
+
+  it('is idle at the end of a batch, and when it leaves the card alone for half a second', async () => {
+    void gate.batch(async () => {
+      await gate.call(taking(10, 'a'));
+      await taking(400, 'short step')();
+      await gate.call(taking(200, 'b'));
+      await taking(8000, 'long step')();
+    });
+    await pass(9000);
+    expect(told.slice(3)).toEqual([
+      'short step done',
+      'b',
+      'b done',
+      'long step',
+      'idle',
+      'long step done',
+      'idle',
+    ]);
+  });
+
+  it('lets a due read in between calls that always overlap', async () => {
+    for (const [name, ms] of [
+      ['a', 300],
+      ['b', 200],
+    ] as const) {
+      void gate.batch(async () => {
+        for (const step of [1, 2]) await gate.call(taking(ms, name + step));
+      });
+    }
+    await pass(100);
+    void gate.poll(taking(10, 'read'));
+    await pass(1000);
+    expect(told.join(', ')).toBe('a1, b1, b1 done, a1 done, read, read done, b2, a2, b2 done, a2 done, idle');
+  });
+
+  it('holds no call back for a read that waits behind one that hangs', async () => {
+    void gate.call(taking(30_000, 'hanging'));
+    void gate.poll(taking(10, 'read'));
+    void gate.call(taking(10, 'other'));
+    await pass(2100);
+    expect(told).toEqual(['hanging', 'other', 'other done']);
+  });
 });

@@ -54,9 +54,7 @@ export class GmKeyService {
   /** Rises with each `clear`, so that what was begun before it ends there. */
   private generation = 0;
 
-  constructor(
-    private readonly deps: { card: GmCardPort & Partial<Pick<LastingSlots, 'holds'>>; client: KeyClient },
-  ) {}
+  constructor(private readonly deps: { card: LastingSlots; client: KeyClient }) {}
 
   async recoveryKey(force = false): Promise<RecoveryKey> {
     if (!this.recovery || force) this.recovery = orThrow(await this.deps.client.recoveryKey());
@@ -185,7 +183,7 @@ export class GmKeyService {
   /** Keys that went with their card are loaded again when they are needed. */
   private dropLost(): void {
     for (const [keyId, { slot }] of this.open) {
-      if (this.deps.card.holds?.(slot) === false) this.open.delete(keyId);
+      if (!this.deps.card.holds(slot)) this.open.delete(keyId);
     }
   }
 
