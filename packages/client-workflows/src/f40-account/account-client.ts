@@ -10,8 +10,10 @@ import {
   sessionHeaders,
   type TransportAnswer,
 } from '@corvel/account-host';
-import { AuthErrorRouter, type RevokedReason } from './auth-error-router';
-import { codeOf, F40Error } from './f40-error';
+import { AuthErrorRouter, type RevokedReason } from '../frame/auth-error-router';
+import { callAuthed } from '../frame/call-authed';
+import { codeOf } from '../frame/workflow-error';
+import { F40Error } from './f40-error';
 
 export type AuthState =
   | 'Unauthenticated'
@@ -126,16 +128,16 @@ export class AccountClient {
   }
 
   async getMe(): Promise<Record<string, unknown>> {
-    return recordOf((await this.callAuthed('GET', '/account/me')).body);
+    return recordOf((await this.callAsAccount('GET', '/account/me')).body);
   }
 
   async requestPasswordReauth(password: string, reauthContext: string): Promise<Record<string, unknown>> {
     const body = { password, reauthContext };
-    return recordOf((await this.callAuthed('POST', '/account/password-reauth', body)).body);
+    return recordOf((await this.callAsAccount('POST', '/account/password-reauth', body)).body);
   }
 
   async requestUpdateProfile(input: unknown) {
-    const answer = recordOf((await this.callAuthed('PATCH', '/account/me', input)).body);
+    const answer = recordOf((await this.callAsAccount('PATCH', '/account/me', input)).body);
     const profile = { nickname: textOrNull(answer.nickname), avatarUrl: textOrNull(answer.avatarUrl) };
     const session = this.store.load();
     if (session) this.store.persist({ ...session, ...profile });
@@ -145,7 +147,7 @@ export class AccountClient {
   async refresh(): Promise<void> {
     this.setState('Renewing');
     const { token, accountDeviceSession } = recordOf(
-      (await this.callAuthed('POST', '/account/refresh-token')).body,
+      (await this.callAsAccount('POST', '/account/refresh-token')).body,
     );
     const session = this.store.load();
     const renewed = { ...session, authToken: token, accountDeviceSession };
@@ -218,13 +220,16 @@ export class AccountClient {
     throw new Error('the server answered without a usable session');
   }
 
-  private async callAuthed(method: string, path: string, body?: unknown): Promise<TransportAnswer> {
+  private async callAsAccount(method: string, path: string, body?: unknown): Promise<TransportAnswer> {
     const session = this.store.load();
     if (!session) throw new F40Error('F40_NOT_AUTHENTICATED', 401, 'no active session');
     const { authToken } = session;
-    const headers = headersOf(session);
-    const answer = await this.options.transport({ method, path, headers, body });
-    switch (this.router.route(answer, { scope: 'account-scoped', authToken, probeOnMalformed: true })) {
+    const { answer, decision } = await callAuthed(
+      { transport: this.options.transport, router: this.router, session: cardFlowSessionOf(session) },
+      { method, path, body },
+      { scope: 'account-scoped', probeOnMalformed: true },
+    );
+    switch (decision) {
       case 'forced-logout':
         throw new F40Error(codeOf(answer, 'F40_SESSION_EXPIRED'), 401, 'forced logout');
       case 'malformed-probe':

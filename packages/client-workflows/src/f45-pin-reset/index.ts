@@ -1,0 +1,7 @@
+export {
+  CardPinResetClient,
+  F45_FACTORY_DEFAULT_PIN,
+  type F45CardPort,
+  F45Error,
+  validatePinFormat,
+} from './card-pin-reset-client';
