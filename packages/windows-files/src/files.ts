@@ -122,6 +122,8 @@ export const windowsFiles = {
   copyNew: (from: string, to: string): Promise<void> =>
     under(from, (native) => fs.copyFile(native, toNative(to), constants.COPYFILE_EXCL)),
   unlink: (path: string): Promise<void> => under(path, (native) => fs.unlink(native)),
+  /** Fails on a folder that has entries. */
+  rmdir: (path: string): Promise<void> => under(path, (native) => fs.rmdir(native)),
   /** A file or a whole folder; nothing there is fine. */
   remove: (path: string): Promise<void> =>
     under(path, (native) => fs.rm(native, { recursive: true, force: true })),

@@ -101,18 +101,3 @@ export interface CardSettings {
 
 /** All that takes the card and the service together. A caller asks for the part it needs. */
 export interface ActivationHost extends CardChecks, CardSetup, RecoverySteps, CardSettings {}
-
-export type WorkspaceBuildOutcome =
-  | ({ kind: 'ok' } & SpaceProposal)
-  | { kind: 'space-too-small' }
-  /** The driver may or may not have formatted the space. */
-  | { kind: 'unknown' }
-  | { kind: 'failed'; retryable: boolean }
-  | { kind: 'conflict' };
-
-/** What setup needs of the encrypted space. */
-export interface WorkspaceForSetup {
-  precheckWorkspace(cardSn: string): Promise<Exclude<ActivationSpacePrecheck, { kind: 'card-changed' }>>;
-  /** `target.drive` is a letter and a colon. After "ok" the drive is open. */
-  buildWorkspace(cardSn: string, target: SpaceProposal): Promise<WorkspaceBuildOutcome>;
-}

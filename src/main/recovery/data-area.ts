@@ -8,8 +8,8 @@ export interface DataArea {
    */
   verifyRecovery(cardSn: string): Promise<AreaCheck>;
   /**
-   * Whether this card's folder, which has entries, holds anything of the user's. One that doesn't is given up for
-   * the predecessor's folder. Without this function every folder with entries is in use.
+   * Whether the folder of this card, which has entries, holds anything of the user's; told from its files, for any
+   * card. One that doesn't makes way for the predecessor's. Without this function every such folder is in use.
    */
   isInUse?(cardSn: string): Promise<boolean>;
   /** Lets go of the area's files, runs `move`, and however that ends opens what lies there then. */

@@ -1,0 +1,92 @@
+import type { CardPinResetClient } from '@corvel/client-workflows';
+import { CARD_PIN_RE } from '#shared/card-pin';
+import type { PinChangeResult, PinResetResult, PinResetSmsResult } from '#shared/settings';
+import type { CardSettings } from './activation-host';
+import type { CardSteps } from './card-steps';
+import { fewTriesLeft, isAcceptableNewPin } from './pin-rules';
+import { resetFailure } from './settings-failures';
+
+export interface PinSettingsDeps {
+  card: CardSteps;
+  reset: Pick<CardPinResetClient, 'requestResetSmsCode' | 'resetPin' | 'completeForcedModify'>;
+  /** The service's id of the inserted card. */
+  presentCardId(): Promise<string | null>;
+  passwordProof(password: string): Promise<string>;
+}
+
+const NOT_READY = { ok: false, reason: 'not-ready' } as const;
+
+/** Changing a PIN that the user knows, and resetting one that is forgotten: SMS code and password, then a new PIN. */
+export function pinSettings({
+  card,
+  reset,
+  presentCardId,
+  passwordProof,
+}: PinSettingsDeps): Pick<CardSettings, 'changePin' | 'resetPinSms' | 'resetPin' | 'completeResetPin'> {
+  let resetChallenge: { cardId: string; smsChallengeId: string } | null = null;
+  /** The card that carries the factory PIN now, and waits for a new one. */
+  let forcedPending: string | null = null;
+
+  async function change(currentPin: string, newPin: string): Promise<PinChangeResult> {
+    const changed = await card.pins.changePin(currentPin, newPin);
+    switch (changed.kind) {
+      case 'ok':
+        await card.leave();
+        return { ok: true };
+      case 'old-pin-incorrect': {
+        const remaining = changed.leftRetryCnt;
+        if (remaining <= 0) return { ok: false, reason: 'locked' };
+        return { ok: false, reason: 'wrong-pin', ...(fewTriesLeft(remaining) && { remaining }) };
+      }
+      case 'locked':
+        return { ok: false, reason: 'locked' };
+      case 'not-login':
+        return NOT_READY;
+      case 'io-unknown':
+        return { ok: false, reason: 'unknown' };
+    }
+  }
+
+  async function sendSms(): Promise<PinResetSmsResult> {
+    const cardId = await presentCardId();
+    if (cardId === null) return { ok: false, reason: 'not-bound' };
+    const { smsChallengeId, cooldownSec } = await reset.requestResetSmsCode(cardId);
+    resetChallenge = { cardId, smsChallengeId };
+    return { ok: true, cooldownSec };
+  }
+
+  async function resetToFactory(smsCode: string, password: string): Promise<PinResetResult> {
+    if (resetChallenge === null) return { ok: false, reason: 'sms-required' };
+    const { cardId, smsChallengeId } = resetChallenge;
+    if ((await presentCardId()) !== cardId) return NOT_READY;
+    await reset.resetPin(cardId, smsChallengeId, smsCode, await passwordProof(password));
+    resetChallenge = null;
+    forcedPending = cardId;
+    return { ok: true };
+  }
+
+  async function setNewPin(newPin: string): Promise<PinResetResult> {
+    if (!isAcceptableNewPin(newPin)) return { ok: false, reason: 'pin-invalid' };
+    const cardId = forcedPending;
+    if (cardId === null || (await presentCardId()) !== cardId) return NOT_READY;
+    await card.logout();
+    await reset.completeForcedModify(cardId, newPin);
+    forcedPending = null;
+    return { ok: true };
+  }
+
+  return {
+    async changePin(cardSn, currentPin, newPin) {
+      if (!CARD_PIN_RE.test(currentPin) || !isAcceptableNewPin(newPin) || newPin === currentPin) {
+        return { ok: false, reason: 'failed' };
+      }
+      const result = await card.onCard(cardSn, () => change(currentPin, newPin));
+      if (result === 'card-changed') return NOT_READY;
+      return result === 'error' ? { ok: false, reason: 'unknown' } : result;
+    },
+    resetPinSms: () => sendSms().catch(resetFailure),
+    resetPin: (smsCode, password) =>
+      card.gate.run(() => resetToFactory(smsCode, password)).catch(resetFailure),
+    completeResetPin: (newPin) => card.gate.run(() => setNewPin(newPin)).catch(resetFailure),
+  };
+}
