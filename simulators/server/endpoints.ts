@@ -1,9 +1,10 @@
 import { accountEndpoints } from './account/endpoints';
 import type { Endpoint } from './frame/endpoint';
 import { keyEndpoints } from './keys/endpoints';
+import { updateEndpoints } from './updates/endpoints';
 import type { World } from './world';
 
 /** Everything that the service answers, one line for each area. */
 export function endpoints(world: World): Endpoint[] {
-  return [...accountEndpoints(world), ...keyEndpoints(world)];
+  return [...accountEndpoints(world), ...updateEndpoints(world), ...keyEndpoints(world)];
 }

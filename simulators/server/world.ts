@@ -8,6 +8,7 @@ import { Conversations } from './conversations/conversations';
 import { RateLimits } from './frame/rate-limit';
 import { Store } from './frame/store';
 import { Keys } from './keys/keys';
+import { Updates } from './updates/updates';
 
 export interface WorldOptions {
   /** Native path of the folder that holds everything the service remembers. */
@@ -32,6 +33,7 @@ export function createWorld({ folder, deliverSms, report = console.error, now = 
     now,
     report,
     limits,
+    updates: new Updates(store),
     accounts: new Accounts(store, now),
     sessions: new Sessions(store, now),
     sms: new SmsCodes(store, now, limits, deliverSms),

@@ -25,6 +25,8 @@ import { INITIAL_STATES } from './handlers/initial-states';
 import { navigationHandlers } from './handlers/navigation';
 import { settingsHandlers } from './handlers/settings';
 import { handlerTable } from './handlers/table';
+import { taskHandlers } from './handlers/tasks';
+import { updateHandlers } from './handlers/update';
 import { windowHandlers } from './handlers/window';
 import {
   type AccountFollowers,
@@ -40,6 +42,9 @@ import { createNavigation } from './policy/wiring';
 import { applyReleaseConfig } from './release-config';
 import { serveRequests } from './serve-requests';
 import { NO_CARD_SIGNATURE } from './server-api/server-api-client';
+import { createTasks } from './task/wiring';
+import type { UpdateService } from './update/update-service';
+import { startUpdates } from './update/wiring';
 import { createWindowManager } from './windows';
 
 const desktop = createChromiumDesktop({ mainScriptDir: import.meta.dirname });
@@ -69,7 +74,6 @@ function compose(): void {
     signCard: NO_CARD_SIGNATURE,
   });
   const keyrings = createKeyrings(card.gm, keyClient);
-  void keyrings;
 
   // What the page may show
   const overlays = createOverlays(context);
@@ -80,6 +84,17 @@ function compose(): void {
   log.info(`[workspace] installDir=${env.installDir} (${from})`);
   const space: MountedSpace = { drive: () => null, close: async () => undefined };
 
+  // Jobs
+  const tasks = createTasks(context, {
+    keyrings,
+    userId: () => account.sessionForCardFlows()?.userId ?? null,
+    verifiedSerial: () => null,
+    refreshSpace: () => undefined,
+  });
+
+  // Software update
+  let updates: UpdateService | null = null;
+
   // The account
   let account: AccountPort = new MockAccountHost();
   const accountFollowers: AccountFollowers = {
@@ -88,22 +103,23 @@ function compose(): void {
     onAccountChanged: () => undefined,
     push: null,
     refreshConversations: () => undefined,
-    syncTasks: () => undefined,
+    syncTasks: tasks.sync,
   };
 
   // Quitting
   const quitGuard = new QuitGuard({
     dialogs: desktop.dialogs,
     space,
-    pendingJobs: () => 0,
-    suspendJobs: async () => undefined,
+    ...tasks.forQuitGuard,
     app,
   });
 
   // Requests
   const handlers = handlerTable({
     ...INITIAL_STATES,
-    ...appHandlers({ version: app.version, shell: desktop.shell }),
+    ...appHandlers(desktop),
+    ...taskHandlers(tasks.service),
+    ...updateHandlers({ updates: () => updates, quitGuard }),
     ...windowHandlers(windows),
     ...accountHandlers(() => account),
     ...settingsHandlers({ account: () => account, space }),
@@ -121,6 +137,7 @@ function compose(): void {
   function start(): void {
     app.removeMenu();
     card.real?.source.start();
+    updates = startUpdates(context);
     watchPower({
       power: desktop.power,
       space,

@@ -26,12 +26,13 @@ export interface CardHostProgram {
   /** The processes started so far. */
   hosts: readonly ChildHandle[];
   card: CardLevers;
+  /** Native path; another program over it has the same card. */
+  folder: string;
   /** Ends them, and forgets the card. */
   remove(): void;
 }
 
-export function cardHostProgram(): CardHostProgram {
-  const folder = mkdtempSync(join(tmpdir(), 'corvel-card-'));
+export function cardHostProgram(folder = mkdtempSync(join(tmpdir(), 'corvel-card-'))): CardHostProgram {
   const card = cardLevers(folder);
   const hosts: ChildHandle[] = [];
   const spawn = createNativeHostSpawner({
@@ -42,10 +43,10 @@ export function cardHostProgram(): CardHostProgram {
       return host;
     },
   });
-  return { spawn, hosts, card, remove: () => rmSync(folder, { recursive: true, force: true }) };
+  return { spawn, hosts, card, folder, remove: () => rmSync(folder, { recursive: true, force: true }) };
 }
 
-export interface CardUnderTest extends Omit<CardHostProgram, 'spawn' | 'remove'> {
+export interface CardUnderTest extends Omit<CardHostProgram, 'spawn' | 'folder' | 'remove'> {
   adapter: CardAdapter;
   link: NativeHostBindingProxy;
   stop(): Promise<void>;
@@ -69,7 +70,7 @@ export async function startAdapter({ timeoutMs = 10_000 } = {}): Promise<CardUnd
   return { adapter, link, hosts, card, stop };
 }
 
-export interface WatchedCard extends Omit<CardHostProgram, 'spawn' | 'remove'> {
+export interface WatchedCard extends Omit<CardHostProgram, 'spawn' | 'folder' | 'remove'> {
   source: RealCardSource;
   gm: LastingSlots;
   /** All of it, as the hosts get it. */

@@ -10,6 +10,8 @@ export interface Server {
   smsCode(phone: string): string | undefined;
   /** Spoils a request to come: the first that matches, or the `call`th. */
   fault(fault: Fault): void;
+  /** What every update check answers as `info`, as given; null for no update. */
+  offerUpdate(info: object | null): void;
   /** The requests so far. */
   log(): LoggedRequest[];
   /** Switches it off; what it remembers stays. */
@@ -42,6 +44,7 @@ export async function startServer(): Promise<Server> {
     url: `http://127.0.0.1:${port}`,
     smsCode: (phone) => codes.get(phone),
     fault: (fault) => traffic.fault(fault),
+    offerUpdate: (info) => service.world.updates.offer(info),
     log: () => traffic.log(),
     stop: async () => {
       running = false;

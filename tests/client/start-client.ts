@@ -17,7 +17,7 @@
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { IpcEvent, IpcResponse } from '@corvel/shell-contract';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -108,6 +108,8 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     // A browser that is killed leaves its lock there.
     TMPDIR: folders.config,
     CVL_DRIVES: folders.drives,
+    // The system's tools have no setting.
+    PATH: [PROGRAMS, process.env.PATH].join(delimiter),
     CVL_BROWSER: join(PROGRAMS, 'browser.mjs'),
     CVL_DIALOG_PROGRAM: join(PROGRAMS, 'dialog.mjs'),
     CVL_POWER_PROGRAM: join(PROGRAMS, 'power.mjs'),

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { CardFlowSession } from '@corvel/account-host';
 import { toWindows, windowsPath } from '@corvel/windows-files';
 import { KeyClient } from '../../src/main/gm/key-client';
 import type { GmKeyring } from '../../src/main/gm/key-service';
@@ -22,6 +23,7 @@ export interface Encryption {
   server: Server;
   program: CardHostProgram;
   watched: WatchedCard;
+  session: CardFlowSession;
   client: KeyClient;
   keyrings: Keyrings;
   ring: GmKeyring;
@@ -47,9 +49,10 @@ export async function startEncryption(): Promise<Encryption> {
   giveCard();
   const patience = AbortSignal.timeout(30_000);
   while (watched.events.at(-1)?.type !== 'inserted') await pause(20, undefined, { signal: patience });
+  const session = { authToken: token, accountDeviceId, userId };
   const client = new KeyClient({
     baseUrl: server.url,
-    session: () => ({ authToken: token, accountDeviceId, userId }),
+    session: () => session,
     signCard: NO_CARD_SIGNATURE,
   });
   const keyrings = createKeyrings(watched.gm, client);
@@ -57,6 +60,7 @@ export async function startEncryption(): Promise<Encryption> {
     server,
     program,
     watched,
+    session,
     client,
     keyrings,
     ring: keyrings.create(),

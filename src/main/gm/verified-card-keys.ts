@@ -3,8 +3,11 @@ import type { GmKeyring } from './key-service';
 export interface VerifiedCardKeysDeps {
   /** The verified card's serial, with whatever else the keys belong to (the account, say); null without one. */
   scope: () => string | null;
-  /** The ring is over: whatever was opened or kept with it goes too. Its keys are cleared right afterwards. */
-  onDrop?: () => void;
+  /**
+   * The ring is over: whatever was opened or kept with it goes too. Its keys are cleared right afterwards,
+   * or, when a promise is given, once that has settled.
+   */
+  onDrop?: () => unknown;
   /** A new scope has begun, and this is its ring. */
   onNew?: (ring: GmKeyring) => void;
 }
@@ -26,10 +29,13 @@ export function verifiedCardKeys(
     if (held && held.scope !== scope()) {
       const { keys } = held.ring;
       held = null;
+      const clear = () => void keys.clear();
+      let lastUse: unknown;
       try {
-        onDrop?.();
+        lastUse = onDrop?.();
       } finally {
-        void keys.clear();
+        if (lastUse instanceof Promise) lastUse.then(clear, clear);
+        else clear();
       }
     }
     // Whoever was told of the drop may have asked for the next ring already.

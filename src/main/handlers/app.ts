@@ -1,15 +1,13 @@
-import type { DesktopShell } from '@corvel/desktop';
+import type { Desktop } from '@corvel/desktop';
 import { isSiteLinkKey, siteUrl } from '#shared/site-links';
+import { exportSupportInfo } from '../support/support-export';
 import { fieldOf, type Handlers } from './frame';
 
-interface AppHosts {
-  version: string;
-  shell: Pick<DesktopShell, 'openExternal'>;
-}
+type AppHosts = Pick<Desktop, 'app' | 'shell' | 'dialogs' | 'windows'>;
 
-export function appHandlers({ version, shell }: AppHosts): Omit<Handlers<'app'>, 'app.exportSupportInfo'> {
+export function appHandlers({ app, shell, dialogs, windows }: AppHosts): Handlers<'app'> {
   return {
-    'app.getVersion': () => version,
+    'app.getVersion': () => app.version,
     'app.ping': () => 'pong',
     'app.openSiteLink': async (params) => {
       const key = fieldOf(params, 'key');
@@ -17,5 +15,6 @@ export function appHandlers({ version, shell }: AppHosts): Omit<Handlers<'app'>,
       await shell.openExternal(siteUrl(key)).catch(() => undefined);
       return true;
     },
+    'app.exportSupportInfo': (params) => exportSupportInfo(dialogs, params, windows.focused()),
   };
 }

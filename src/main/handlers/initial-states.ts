@@ -1,13 +1,9 @@
 import { INITIAL_CONVERSATION_STATUS } from '#shared/conversation';
 import { INITIAL_SPACE_STATUS } from '#shared/space';
-import { INITIAL_TASKS_SNAPSHOT } from '#shared/tasks';
-import { INITIAL_UPDATE_STATE } from '#shared/update';
 import { INITIAL_VAULT_STATUS } from '#shared/vault';
 
 /** States that the page reads as it starts and whose host doesn't exist yet. Whoever adds the host takes out its line. */
 export const INITIAL_STATES = {
-  'update.getState': () => INITIAL_UPDATE_STATE,
-  'tasks.snapshot': () => INITIAL_TASKS_SNAPSHOT,
   'space.status': () => INITIAL_SPACE_STATUS,
   'vault.status': () => INITIAL_VAULT_STATUS,
   'conversation.status': () => INITIAL_CONVERSATION_STATUS,

@@ -6,8 +6,6 @@ import type { Handler } from './frame';
  * request takes out its two lines: the compiler asks for that.
  */
 type NotServedYet =
-  // Support information
-  | 'app'
   // The encrypted space
   | 'space'
   // Setting up a card
@@ -16,10 +14,6 @@ type NotServedYet =
   | 'settings'
   // Data recovery
   | 'recovery'
-  // Jobs
-  | 'tasks'
-  // Software update
-  | 'update'
   // The vault
   | 'vault'
   // The cloud space

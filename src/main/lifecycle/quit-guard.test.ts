@@ -14,7 +14,7 @@ function runningClient({
 }: Stake & ScriptedOptions = {}) {
   const desktop = new ScriptedDesktop(options);
   const doings: string[] = [];
-  const stake = { jobs, drive };
+  const stake = { jobs, drive, isSaving: false };
   let finishSuspending = () => {};
   const guard = new QuitGuard({
     dialogs: desktop.dialogs,
@@ -26,6 +26,7 @@ function runningClient({
       },
     },
     pendingJobs: () => stake.jobs,
+    isSavingJobs: () => stake.isSaving,
     suspendJobs: () =>
       new Promise((done) => {
         finishSuspending = () => {
@@ -44,6 +45,7 @@ function runningClient({
   const settled = () => new Promise((done) => setTimeout(done));
   return {
     desktop,
+    guard,
     doings,
     stake,
     userCloses: () => desktop.live[0]?.close(),
@@ -139,6 +141,7 @@ it('quits although the space cannot be closed', async () => {
     dialogs: desktop.dialogs,
     space: { drive: () => 'M', close: () => Promise.reject(new Error('busy')) },
     pendingJobs: () => 0,
+    isSavingJobs: () => false,
     suspendJobs: () => Promise.reject(new Error('no store')),
     app: desktop.app,
   });
@@ -148,4 +151,27 @@ it('quits although the space cannot be closed', async () => {
   await vi.waitFor(() => expect(desktop.hasEnded).toBe(true));
   expect(error).toHaveBeenCalledWith(expect.stringContaining('[workspace] 退出前卸载失败 · Error'));
   error.mockRestore();
+});
+
+it('waits for the last write of a job that has just ended, without a question', async () => {
+  const client = runningClient();
+  client.stake.isSaving = true;
+  client.userCloses();
+  await vi.waitFor(() => expect(client.desktop.live).toEqual([]));
+  expect(client.desktop.hasEnded).toBe(false);
+  await client.finishSuspending();
+  expect([client.desktop.hasEnded, client.doings]).toEqual([true, ['jobs suspended']]);
+});
+
+it('takes a yes to an installer for that launch alone', async () => {
+  expect(await runningClient().guard.allowsQuit()).toBe(true);
+  const client = runningClient({ drive: 'M' });
+  const refused = client.guard.allowsQuit();
+  await client.answer(CANCEL);
+  const allowed = client.guard.allowsQuit();
+  await client.answer(QUIT);
+  expect([await refused, await allowed]).toEqual([false, true]);
+  client.userCloses();
+  await client.answer(CANCEL);
+  expect([client.desktop.live.length, client.doings]).toEqual([1, []]);
 });

@@ -15,6 +15,8 @@ export interface QuitGuardDeps {
   space: MountedSpace;
   /** Jobs that are queued or active. */
   pendingJobs: () => number;
+  /** Whether the list of jobs is being written: no reason to ask, but one to wait. */
+  isSavingJobs: () => boolean;
   /** Brings the running jobs to a point from which they can go on later; takes a few seconds at most. */
   suspendJobs: () => Promise<void>;
   /** Asked to quit, it raises "before quit" again. */
@@ -31,8 +33,8 @@ export class QuitGuard {
   private quitConfirmed = false;
   private tearingDown = false;
   private tornDown = false;
-  /** What to do after a yes, while the question is shown. */
-  private afterYes: Set<() => void> | null = null;
+  /** The answer to come, while the question is shown. */
+  private question: Promise<boolean> | null = null;
 
   constructor(private readonly deps: QuitGuardDeps) {}
 
@@ -48,6 +50,11 @@ export class QuitGuard {
     return false;
   }
 
+  /** For what will end the client without asking. A yes counts for that alone: any other quit asks again. */
+  async allowsQuit(): Promise<boolean> {
+    return !this.quitNeedsConfirm() || this.answer();
+  }
+
   onBeforeQuit(event: Cancellable): void {
     if (this.tornDown) return;
     if (this.tearingDown) {
@@ -55,9 +62,10 @@ export class QuitGuard {
       event.cancel();
       return;
     }
-    if (!this.quitNeedsConfirm()) return;
+    const needsConfirm = this.quitNeedsConfirm();
+    if (!needsConfirm && !this.deps.isSavingJobs()) return;
     event.cancel();
-    if (this.quitConfirmed) void this.tearDown();
+    if (this.quitConfirmed || !needsConfirm) void this.tearDown();
     else this.ask(() => this.deps.app.quit());
   }
 
@@ -66,23 +74,23 @@ export class QuitGuard {
   }
 
   private ask(proceed: () => void): void {
-    if (this.afterYes) {
-      this.afterYes.add(proceed);
-      return;
-    }
-    const afterYes = new Set([proceed]);
-    this.afterYes = afterYes;
-    this.confirmQuit()
-      .then((yes) => {
-        this.afterYes = null;
-        if (!yes) return;
-        this.confirm();
-        for (const step of afterYes) step();
-      })
+    void this.answer().then((yes) => {
+      if (!yes) return;
+      this.confirm();
+      proceed();
+    });
+  }
+
+  private answer(): Promise<boolean> {
+    this.question ??= this.confirmQuit()
       .catch((error: unknown) => {
-        this.afterYes = null;
         log.error('[client] the question before quitting could not be shown', error);
+        return false;
+      })
+      .finally(() => {
+        this.question = null;
       });
+    return this.question;
   }
 
   private async confirmQuit(): Promise<boolean> {
@@ -106,6 +114,7 @@ export class QuitGuard {
 
   private async tearDown(): Promise<void> {
     this.tearingDown = true;
+    this.confirm();
     this.deps.app.holdSecondStarts();
     await this.deps.suspendJobs().catch(() => undefined);
     if (this.deps.space.drive() !== null) {

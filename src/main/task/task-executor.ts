@@ -54,6 +54,11 @@ export interface TaskWork<Intent = unknown, Checkpoint = unknown> {
   checkResult?(context: TaskContext<Intent, Checkpoint>): Promise<TaskCheckResult>;
   /** Clears away what a stopped job left when the user cancels or ends it. A run that is cancelled does so itself. */
   discard?(context: TaskContext<Intent, Checkpoint>): Promise<void>;
+  /**
+   * Clears away what must not lie about until the user decides, such as half a decrypted file. Called for every job
+   * that has started and not finished, each time its list is read. The job's next run waits for it.
+   */
+  onLoaded?(context: TaskContext<Intent, Checkpoint>): Promise<void>;
 }
 
 export interface TaskExecutor<Intent = unknown, Checkpoint = unknown> extends TaskWork<Intent, Checkpoint> {
