@@ -38,6 +38,7 @@ await startService({
   port,
   deliverSms: ({ phone, code }) => say(`[sms] code for ${phone}: ${code}`),
   report: say,
+  unattended: true,
   prepare: (app) => {
     app.get('/console', (_request, reply) => {
       reply.hijack();

@@ -2,12 +2,16 @@ import { Accounts } from './account/accounts';
 import { Sessions } from './account/sessions';
 import { SmsCodes, type SmsMessage } from './account/sms';
 import { Tickets } from './account/tickets';
+import { Activations } from './cards/activations';
 import { CardSignatures } from './cards/card-signature';
 import { Cards } from './cards/cards';
+import { Computers } from './cards/computers';
+import { PinResets } from './cards/pin-resets';
 import { Conversations } from './conversations/conversations';
 import { RateLimits } from './frame/rate-limit';
 import { Store } from './frame/store';
 import { Keys } from './keys/keys';
+import { RecoveryCases } from './recovery/recovery-cases';
 import { Updates } from './updates/updates';
 
 export interface WorldOptions {
@@ -18,29 +22,45 @@ export interface WorldOptions {
   report?(line: string): void;
   /** Milliseconds since the epoch. */
   now?(): number;
+  /** Nobody reviews applications for a replacement: the first new card that asks counts as the one sent. */
+  unattended?: boolean;
 }
 
 /** What the areas of the service share: each finds here what the others know. */
 export type World = ReturnType<typeof createWorld>;
 
-export function createWorld({ folder, deliverSms, report = console.error, now = Date.now }: WorldOptions) {
+export function createWorld({
+  folder,
+  deliverSms,
+  report = console.error,
+  now = Date.now,
+  unattended = false,
+}: WorldOptions) {
   const store = new Store(folder);
   const limits = new RateLimits(now);
   const cards = new Cards(store);
   const conversations = new Conversations(store);
+  const sms = new SmsCodes(store, now, limits, deliverSms);
+  const keys = new Keys(store, cards, conversations);
+  const recoveries = new RecoveryCases(store, now, cards, keys);
   return {
     store,
     now,
     report,
+    unattended,
     limits,
     updates: new Updates(store),
     accounts: new Accounts(store, now),
     sessions: new Sessions(store, now),
-    sms: new SmsCodes(store, now, limits, deliverSms),
+    sms,
     tickets: new Tickets(store, now),
     cards,
     cardSignatures: new CardSignatures(cards, now),
+    activations: new Activations(store, cards, recoveries),
+    computers: new Computers(store, now),
+    pinResets: new PinResets(store, sms),
     conversations,
-    keys: new Keys(store, cards, conversations),
+    keys,
+    recoveries,
   };
 }

@@ -17,8 +17,10 @@ export interface Server {
   /** Switches it off; what it remembers stays. */
   stop(): Promise<void>;
   start(): Promise<void>;
-  /** Enters a card, by what its `identity()` gives, as the one of that number's account. */
+  /** Enters a card, by what its `identity()` gives, as that number's one in service; others are retired. */
   giveCard(phone: string, card: CardIdentity): void;
+  /** Reviews that number's application for data recovery, and sends the card with that serial. */
+  approveRecovery(phone: string, serial: string): void;
   /** The service's own records. */
   readonly world: Service['world'];
 }
@@ -39,6 +41,11 @@ export async function startServer(): Promise<Server> {
   let service = await start(0);
   const { port } = service;
   let running = true;
+  const userIdOf = (phone: string) => {
+    const account = service.world.accounts.byPhone(phone);
+    if (!account) throw new Error(`${phone} has no account yet`);
+    return account.userId;
+  };
 
   return {
     url: `http://127.0.0.1:${port}`,
@@ -56,11 +63,10 @@ export async function startServer(): Promise<Server> {
       running = true;
     },
     giveCard: (phone, { serial, sign, enc }) => {
-      const account = service.world.accounts.byPhone(phone);
-      if (!account) throw new Error(`${phone} has no account yet`);
       const keys = { signKey: Buffer.from(sign).toString('hex'), encKey: Buffer.from(enc).toString('hex') };
-      service.world.cards.register({ serial, userId: account.userId, ...keys });
+      service.world.cards.register({ serial, userId: userIdOf(phone), ...keys });
     },
+    approveRecovery: (phone, serial) => service.world.recoveries.approve(userIdOf(phone), serial),
     get world() {
       return service.world;
     },

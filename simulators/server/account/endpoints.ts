@@ -48,12 +48,12 @@ export function accountEndpoints({ accounts, sessions, sms, tickets, limits, sto
         throw new Refusal(422, refusal, 'the number has to be verified again');
       }
       return () => {
-        tickets.useUp(ticket);
-        sms.useUp(number, purpose);
+        tickets.spend(ticket);
+        sms.spend(number, purpose);
       };
     }
     sms.check(number, purpose, proof.smsCode ?? '', refusal);
-    return () => sms.useUp(number, purpose);
+    return () => sms.spend(number, purpose);
   };
 
   const checkPassword = async (account: Readonly<Account> | undefined, number: string, password: string) => {

@@ -102,6 +102,11 @@ export class Sessions {
     });
   }
 
+  /** The host name that the device gave when it last signed in. */
+  labelOf(accountDeviceId: string): string {
+    return this.devices.get(accountDeviceId)?.label ?? '';
+  }
+
   private deviceOf(userId: string, installationId: string, label: string): Readonly<Device> {
     const known = this.devices.first('installation', installationKey(userId, installationId));
     if (known?.label === label) return known;

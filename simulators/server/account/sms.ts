@@ -50,7 +50,7 @@ export class SmsCodes {
   }
 
   /**
-   * Refuses with `refusalCode` whatever isn't the right code. It holds until `useUp`, so that a request whose
+   * Refuses with `refusalCode` whatever isn't the right code. It holds until `spend`, so that a request whose
    * answer got lost can be sent again.
    */
   check(phone: string, purpose: string, code: string, refusalCode: string): void {
@@ -61,7 +61,7 @@ export class SmsCodes {
     throw new Refusal(422, refusalCode, 'the code is wrong or has expired');
   }
 
-  useUp(phone: string, purpose: string): void {
+  spend(phone: string, purpose: string): void {
     this.codes.delete(keyOf(phone, purpose));
   }
 }

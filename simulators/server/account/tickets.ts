@@ -34,7 +34,7 @@ export class Tickets {
     return issued?.purpose === purpose && issued.holder === holder && !this.isOver(issued);
   }
 
-  useUp(ticket: string): void {
+  spend(ticket: string): void {
     this.tickets.delete(tokenHash(ticket));
   }
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { sm2Verify } from '@corvel/gm-crypto';
 import { Refusal } from '../frame/refusal';
-import type { CardOnFile, Cards } from './cards';
+import { type CardOnFile, type Cards, notLost } from './cards';
 
 const SUITE = 'SM2-SM3-sm2p256v1-raw64-za-default-v1';
 const CLOCK_TOLERANCE_SECONDS = 300;
@@ -24,12 +24,11 @@ export class CardSignatures {
     private readonly now: () => number,
   ) {}
 
-  /** Gives the card that signed. */
+  /** Gives the card that signed. A lost one may only read. */
   check(request: SignedRequest, userId: string): Readonly<CardOnFile> {
     const fields = fieldsOf(request.headers['x-card-sig']);
     if (!fields) throw refusal('F50_CARD_SIGNATURE_MISSING', 'a card signature is needed');
-    const card = this.cards.get(fields.cardId);
-    if (!card || card.userId !== userId) throw refusal('F50_CARD_NOT_OWNED', 'not a card of this account');
+    const card = this.cards.owned(fields.cardId, userId, 'F50_CARD_NOT_OWNED');
     if (Number(fields.keyEpoch) !== card.keyEpoch) {
       throw refusal('F50_CARD_KEY_EPOCH_STALE', 'the card signs with another key by now');
     }
@@ -41,7 +40,7 @@ export class CardSignatures {
       throw refusal('F50_CARD_SIGNATURE_INVALID', 'the card signature does not fit the request');
     }
     this.spendNonce(fields);
-    return card;
+    return request.method === 'GET' ? card : notLost(card);
   }
 
   private spendNonce({ cardId, nonce, ts }: Fields): void {

@@ -4,7 +4,7 @@ export type Mishap = 'cut-before' | 'cut-after' | 'late' | 'half' | { status: nu
 export interface Fault {
   /** Any without it. */
   method?: string;
-  /** With or without "/v1", without the query. Any without it. */
+  /** With or without "/v1", without the query; "*" stands for an id. Any without it. */
   path?: string;
   /** 1, also when left out, is the next request that matches. */
   call?: number;
@@ -48,11 +48,14 @@ export class Traffic {
 }
 
 function matches({ method, path }: Fault, request: LoggedRequest): boolean {
-  const wanted = path?.replace(/^\/v1(?=\/)/, '');
-  return (
-    (method === undefined || method.toUpperCase() === request.method) &&
-    (wanted === undefined || wanted === request.path.replace(/^\/v1(?=\/)/, ''))
-  );
+  if (method !== undefined && method.toUpperCase() !== request.method) return false;
+  if (path === undefined) return true;
+  const [wanted, came] = [segmentsOf(path), segmentsOf(request.path)];
+  return wanted.length === came.length && wanted.every((each, place) => each === '*' || each === came[place]);
+}
+
+function segmentsOf(path: string): string[] {
+  return path.replace(/^\/v1(?=\/)/, '').split('/');
 }
 
 export function pathOf(url: string): string {

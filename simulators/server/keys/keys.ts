@@ -67,13 +67,13 @@ export class Keys {
   }
 
   register(key: KeyToRegister, userId: string): CardWrap {
-    const card = this.activeCard(userId);
+    const card = this.cards.inService(userId);
     if (!card) throw new Refusal(409, 'CARD_NOT_ACTIVE', 'the account has no card in service');
     const cards = [card];
     let peerId: string | null = null;
     if (key.conversationId !== null) {
       peerId = this.conversations.counterpart(key.conversationId, userId) ?? null;
-      const peerCard = peerId && this.activeCard(peerId);
+      const peerCard = peerId && this.cards.inService(peerId);
       if (!peerCard)
         throw new Refusal(409, 'PEER_CARD_UNAVAILABLE', 'the other person has no card in service');
       cards.push(peerCard);
@@ -93,7 +93,7 @@ export class Keys {
   wrapOf(keyId: string, userId: string): CardWrap {
     const key = this.keys.get(keyId);
     if (!key) throw new Refusal(404, 'KEY_NOT_FOUND', 'no such key was ever registered');
-    const card = this.activeCard(userId);
+    const card = this.cards.inService(userId);
     const wrap = card && key.wraps[card.cardId];
     if (!wrap) throw new Refusal(409, 'KEY_WRAP_UNAVAILABLE', 'not available for this card');
     return { keyId, cardKeyEpoch: card.keyEpoch, wrap };
@@ -101,7 +101,7 @@ export class Keys {
 
   /** Ids of the keys that the account may read, but not yet with the card that is in service. */
   awaitingWrap(userId: string): string[] {
-    const card = this.activeCard(userId);
+    const card = this.cards.inService(userId);
     if (!card) return [];
     const readable = [...this.keys.where('user', userId), ...this.keys.where('peer', userId)];
     return readable.filter(({ wraps }) => !wraps[card.cardId]).map(({ keyId }) => keyId);
@@ -110,13 +110,9 @@ export class Keys {
   /** Wraps one of those for the card in service. */
   wrapAgain(keyId: string, userId: string): void {
     const key = this.keys.get(keyId)!;
-    const card = this.activeCard(userId)!;
+    const card = this.cards.inService(userId)!;
     const wraps = { ...key.wraps, [card.cardId]: wrapped(this.open(key)!, card) };
     this.keys.put(keyId, { ...key, wraps });
-  }
-
-  private activeCard(userId: string): Readonly<CardOnFile> | undefined {
-    return this.cards.ofUser(userId).at(-1);
   }
 
   private open({ rEpoch, wrapR }: KeyToRegister): Uint8Array | null {
