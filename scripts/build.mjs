@@ -14,6 +14,7 @@ const dist = join(root, `.build-${process.pid}`);
 const PROGRAMS = {
   index: 'src/main/index.ts',
   'native-host': 'simulators/card/native-host.ts',
+  'card-driver': 'simulators/card/card-driver.ts',
   'crypto-worker': 'simulators/card/crypto-worker.ts',
   'card-levers': 'simulators/card/command.ts',
   server: 'simulators/server/main.ts',

@@ -1,22 +1,18 @@
-import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { toNative } from '@corvel/windows-files';
-import { CallLog } from './call-log';
 import { serveCalls } from './card-host';
-import { CardProcessor } from './card-processor';
-import { deskFolder, openDesk } from './desk';
 import type { DriverLibrary } from './driver-library';
-import { withFaults } from './fault-driver';
-import { simulatedDriver } from './simulated-driver';
 
-/** The library named in the settings, a module that exports the driver functions; else the simulated one. */
+/**
+ * The module named in the settings, which stands for the library: it exports the driver functions, one by one or as
+ * its default. Without one, the simulated card.
+ */
 async function loadLibrary(): Promise<DriverLibrary> {
   const path = process.env.CVL_QORUSER_DLL;
-  if (path) return import(/* @vite-ignore */ pathToFileURL(toNative(path)).href);
-  const folder = deskFolder();
-  const desk = openDesk(folder);
-  const processor = new CardProcessor(join(import.meta.dirname, 'crypto-worker.js'));
-  return withFaults(simulatedDriver(desk, processor.compute), desk, new CallLog(folder));
+  const module = await (path
+    ? import(/* @vite-ignore */ pathToFileURL(toNative(path)).href)
+    : import('./card-driver'));
+  return module.default ?? module;
 }
 
 const library = loadLibrary();

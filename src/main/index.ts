@@ -34,6 +34,7 @@ import {
   followRestoredSession,
 } from './lifecycle/account-changes';
 import { outliveFaults } from './lifecycle/faults';
+import { removeAtomicLeftovers } from './lifecycle/leftovers';
 import { GRACEFUL_QUIT, openMainWindow, watchApplication } from './lifecycle/main-window';
 import { watchPower } from './lifecycle/power';
 import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
@@ -153,6 +154,7 @@ function compose(): void {
 
     openMainWindow(windowManager, quitGuard);
     outliveFaults();
+    void removeAtomicLeftovers(app.userDataDir, env.installDir);
 
     const source = card.real ? 'real card, card states cannot be injected' : 'development source';
     log.info(`[client] ${source}`);

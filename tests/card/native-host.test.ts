@@ -9,6 +9,7 @@ import { toWindows } from '@corvel/windows-files';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { openDesk } from '../../simulators/card/desk';
 import { cardLevers } from '../../simulators/card/levers';
+import { releaseEnv } from '../../src/main/release-config';
 
 const PROGRAM = join(import.meta.dirname, '..', '..', 'dist', 'main', 'native-host.js');
 
@@ -116,6 +117,13 @@ it.each([
     });
   }
   expect(child.exitCode).toBeNull();
+});
+
+it('finds a card through the driver that an installed build names', async () => {
+  const resources = toWindows(join(import.meta.dirname, '..', '..', 'resources'));
+  const { CVL_QORUSER_DLL } = releaseEnv(null, 'C:\\', resources, {});
+  const { call } = startHost({ CVL_QORUSER_DLL: CVL_QORUSER_DLL! });
+  expect(await call('QCRDGetCardCnt')).toEqual({ ok: true, value: { cnt: 1 } });
 });
 
 it('ends with the main process, and by an ordered crash', async () => {

@@ -47,7 +47,7 @@ it('shows each card that comes, goes or fails, in order', async () => {
   await after(card.pullSecond, `state-changed ${other} ${sound}`);
 
   card.fault({ fn: 'QCRDCheckCardPresent', call: 1, how: 17 });
-  card.fault({ fn: 'QCRDCheckCardPresent', call: 2, how: 17 });
+  for (const call of [1, 2]) card.fault({ fn: 'QCRDQueryCardInfo', call, how: 17 });
   await after(
     () => undefined,
     `state-changed ${other} present-fault`,

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { GmCardPort } from '@corvel/card-host';
 import { sm3 } from '@corvel/gm-crypto';
 import { toNative, windowsFiles } from '@corvel/windows-files';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -16,6 +17,7 @@ import {
 } from '../../src/main/gm/encrypt-file';
 import { createGmFileWriter } from '../../src/main/gm/file-writer';
 import type { GmCipherContext } from '../../src/main/gm/object-core';
+import { soon } from '../card/soon';
 import { type Encryption, startEncryption } from './encryption';
 
 const MIB = 2 ** 20;
@@ -223,6 +225,53 @@ it('writes the same object from pieces of any size', async () => {
   expect(await Promise.all([cut, tooLarge].map(windowsFiles.exists))).toEqual([false, false]);
 });
 
+it('leaves the path alone once the writer has ended', async () => {
+  const [finished, aborted] = [newPath(), newPath()];
+  const first = await createGmFileWriter(cipher, finished);
+  await first.finish();
+  const second = await createGmFileWriter(cipher, aborted);
+  await second.abort();
+  await windowsFiles.writeFile(aborted, 'a newer file');
+  for (const writer of [first, second]) {
+    await writer.abort();
+    await expect(writer.write(new Uint8Array(1))).rejects.toThrow('writer has ended');
+    await expect(writer.finish()).rejects.toThrow('writer has ended');
+  }
+  expect([bytesOf(finished).length, bytesOf(aborted).toString()]).toEqual([8256, 'a newer file']);
+});
+
+it('joins about a hundred calls into each card operation, from pieces and from another object', async () => {
+  /** Calls of each operation, over a card that computes nothing. */
+  let operations: number[] = [];
+  let isOpen = false;
+  const call = async <T>(answer: T) => {
+    if (isOpen) operations[operations.length - 1]! += 1;
+    return answer;
+  };
+  const card: GmCardPort = {
+    ...cipher.card,
+    batch: (work) => {
+      isOpen = operations.push(0) > 0;
+      return work().finally(() => {
+        isOpen = false;
+      });
+    },
+    xtsUnits: (_slot, _firstUnit, data) => call(data.slice()),
+    sm3Init: () => call(new Uint8Array(104)),
+    sm3Update: (ctx) => call(ctx),
+    sm3Final: () => call(new Uint8Array(32)),
+  };
+  const object = newPath();
+  const writer = await createGmFileWriter({ ...cipher, card }, object);
+  for (let piece = 0; piece < 100; piece++) await writer.write(new Uint8Array(MIB / 2));
+  await writer.finish();
+  expect(operations).toEqual([98, 6]);
+
+  operations = [];
+  await transcryptFileResumable({ ...cipher, card }, object, { ...other, card }, newPath());
+  expect(operations).toEqual([98, 96, 12]);
+});
+
 it('finds its way in files beyond 4 GiB', async () => {
   const plainLength = 17 * 2 ** 30 + 5;
   const unitsDone = 17 * 2 ** 18 - 256;
@@ -252,4 +301,21 @@ it('finds its way in files beyond 4 GiB', async () => {
   const opened = Buffer.from(await cipher.card.xtsUnits(cipher.slot, unitsDone, tail, false));
   expect(opened.subarray(0, end.length).equals(end)).toBe(true);
   expect(opened.readBigUInt64LE(MIB + 4096 + 4)).toBe(BigInt(plainLength));
+});
+
+// Last, since the keys go with the card.
+it('tells of a pulled card while the readers of two files take their time', async () => {
+  const object = newPath();
+  await encryptFile(cipher, plainFile(2 * MIB).plain, object);
+  const waiting: (() => void)[] = [];
+  const readings = [1, 2].map(() =>
+    decryptFileStream(cipher, object, () => new Promise((goOn) => waiting.push(goOn))).catch(
+      ({ reason }) => reason,
+    ),
+  );
+  await soon(() => expect(waiting).toHaveLength(2));
+  encryption.program.card.pull();
+  await soon(() => expect(encryption.watched.events.at(-1)?.type).toBe('removed'));
+  for (const goOn of waiting) goOn();
+  expect(await Promise.all(readings)).toEqual(['card', 'card']);
 });

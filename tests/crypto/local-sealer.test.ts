@@ -65,14 +65,14 @@ it('seals nothing while it cannot reserve numbers, and goes on afterwards', asyn
   expect(await sealer.alloc()).toBe(0);
 });
 
-it('gives a store up only when the service says that it never knew the key', async () => {
+it('gives a store up only when the card refuses its key and the service never knew it', async () => {
   await open();
-  const { keyId } = JSON.parse(await textOf('local-key.json'));
+  const { keyId, wrap } = JSON.parse(await textOf('local-key.json'));
   const path = `/keys/${keyId}/wrap`;
   const { card } = encryption.program;
 
-  // One failed card call, and something in between that answers for the service.
-  card.fault({ fn: 'QCRDGmImportSessionKey', call: 1, how: 17 });
+  // A refusal by the card, and something in between that answers for the service.
+  card.fault({ fn: 'QCRDGmImportSessionKey', call: 1, how: 22 });
   for (const call of [1, 2]) encryption.server.fault({ path, call, how: { status: 404 } });
   await expect(open()).rejects.toMatchObject({ name: 'GmKeyError', reason: 'card' });
 
@@ -81,7 +81,15 @@ it('gives a store up only when the service says that it never knew the key', asy
   encryption.giveCard();
   await expect(open()).rejects.toMatchObject({ name: 'GmKeyError', reason: 'card' });
 
-  const stored = { keyId: 'f'.repeat(32), wrap: '' };
+  const stored = { keyId: 'f'.repeat(32), wrap };
   await windowsFiles.writeFile(encryption.path('store\\local-key.json'), JSON.stringify(stored));
   await expect(open()).rejects.toThrow(LocalKeyLostError);
+
+  // The card that can load the key, after one failed exchange and when it seems to be away.
+  card.swap();
+  for (const how of [17, 2]) {
+    card.fault({ fn: 'QCRDGmImportSessionKey', call: 1, how });
+    await expect(open()).rejects.toMatchObject({ name: 'GmKeyError', reason: 'card' });
+  }
+  await open();
 });

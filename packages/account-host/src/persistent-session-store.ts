@@ -11,6 +11,8 @@ export interface PersistentSessionStoreOptions {
 /** A session in one protected file; in memory alone where secrets can't be protected. */
 export class PersistentSessionStore implements SessionStore {
   private session: AccountSession | null = null;
+  /** The file is still there, though its session is over. */
+  private isFileLeft = false;
   private readonly writes: boolean;
   private readonly files: SmallFiles;
 
@@ -27,14 +29,28 @@ export class PersistentSessionStore implements SessionStore {
 
   persist(session: AccountSession): void {
     this.session = session;
-    if (!this.writes) return;
     const { filePath, codec } = this.options;
-    quietly(() => this.files.replace(filePath, codec.encrypt(JSON.stringify(session))));
+    const write = () => this.files.replace(filePath, codec.encrypt(JSON.stringify(session)));
+    if (this.writes && quietly(write)) this.isFileLeft = false;
+    // The next start must not be signed in as whoever was before.
+    else this.removeFile();
   }
 
+  /** The file goes also where this run can't read it: the next one may. */
   clear(): void {
     this.session = null;
-    if (this.writes) quietly(() => this.files.remove(this.options.filePath));
+    this.removeFile();
+  }
+
+  /** Before the program ends: tries once more to remove a file that could not be removed. */
+  retryRemoval(): void {
+    if (this.isFileLeft) this.removeFile();
+  }
+
+  private removeFile(): void {
+    const { filePath } = this.options;
+    this.isFileLeft = !quietly(() => this.files.remove(filePath));
+    if (this.isFileLeft) quietly(() => this.files.empty(filePath));
   }
 
   private read(): void {
@@ -45,9 +61,15 @@ export class PersistentSessionStore implements SessionStore {
   }
 }
 
-/** Staying signed in is a comfort: without its file the session still lasts as long as the program. */
-function quietly(work: () => void): void {
+/**
+ * Tells whether it has worked. Staying signed in is a comfort: without its file the session still lasts as long as
+ * the program.
+ */
+function quietly(work: () => void): boolean {
   try {
     work();
-  } catch {}
+    return true;
+  } catch {
+    return false;
+  }
 }

@@ -17,9 +17,9 @@ export class PresenceQueryTimeoutError extends Error {
   override readonly name = 'PresenceQueryTimeoutError';
   readonly code = 'ADAPTER_TIMEOUT';
 
-  constructor(timeoutMs: number) {
+  constructor(timeoutMs: number, fn = 'QCRDQueryCardInfo') {
     super(
-      `QCRDQueryCardInfo gave no answer within ${timeoutMs}ms: driver channel or card firmware not ready, the next tick asks again`,
+      `${fn} gave no answer within ${timeoutMs}ms: driver channel or card firmware not ready, the next tick asks again`,
     );
   }
 }
@@ -31,7 +31,7 @@ interface DetectPortOptions {
 
 /**
  * Without a card host there is no card. With each card query the listener is told whether a decrypt session is
- * live; undefined when the driver doesn't say.
+ * live; undefined when the driver doesn't say in time. No call is waited for longer than the query.
  */
 export function sessionAsDetectPort(
   getSession: SessionAccessor,
@@ -39,10 +39,13 @@ export function sessionAsDetectPort(
   { queryTimeoutMs = PRESENCE_QUERY_TIMEOUT_MS, debug }: DetectPortOptions = {},
 ): Required<CardDetectPort> {
   let lightCheckMissing = false;
+  const inTime = <T>(fn: string, answer: Promise<T>) =>
+    withTimeLimit(answer, queryTimeoutMs, () => new PresenceQueryTimeoutError(queryTimeoutMs, fn));
 
   const getCardCount = async () => {
     const session = getSession();
-    return session === null ? 0 : traced(debug, 'card count', () => session.getCardCount());
+    if (session === null) return 0;
+    return traced(debug, 'card count', () => inTime('QCRDGetCardCnt', session.getCardCount()));
   };
   return {
     getCardCount,
@@ -52,7 +55,9 @@ export function sessionAsDetectPort(
       if (session === null) return false;
       if (lightCheckMissing || !session.checkCardPresent) return (await getCardCount()) > 0;
       try {
-        return await traced(debug, 'light check', () => session.checkCardPresent!());
+        return await traced(debug, 'light check', () =>
+          inTime('QCRDCheckCardPresent', session.checkCardPresent!()),
+        );
       } catch (error) {
         if (!isMissingFunction(error)) throw error;
         lightCheckMissing = true;
@@ -66,10 +71,12 @@ export function sessionAsDetectPort(
       if (session === null) throw new Error('native host session unavailable');
       const show = ({ sn, rawCardStatusByte }: CardInfo) =>
         `${serialHint(sn)} ${statusHint(rawCardStatusByte)}`;
-      const tooLate = () => new PresenceQueryTimeoutError(queryTimeoutMs);
-      const query = () => withTimeLimit(session.queryCardInfo(), queryTimeoutMs, tooLate);
+      const query = () => inTime('QCRDQueryCardInfo', session.queryCardInfo());
       const info = await traced(debug, 'card query', query, show);
-      onDecryptSession?.(await session.queryDecryptSessionState?.().catch(() => undefined));
+      if (onDecryptSession) {
+        const active = session.queryDecryptSessionState?.();
+        onDecryptSession(active && (await inTime('QCRDQuerySessionState', active).catch(() => undefined)));
+      }
       return info;
     },
   };

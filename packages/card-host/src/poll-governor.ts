@@ -23,7 +23,7 @@ export class PollFrequencyGovernor {
 
   constructor(
     tiers: PollTiers = {},
-    private readonly now: () => number = Date.now,
+    private readonly now: () => number = () => performance.now(),
   ) {
     this.intervals = {
       sensitive: tiers.sensitiveMs ?? SENSITIVE_POLL_MS,

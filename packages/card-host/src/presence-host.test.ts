@@ -82,6 +82,40 @@ it('goes on after a card that does not answer in time', async () => {
   expect(types()).toEqual(['detecting', 'detecting', 'inserted']);
 });
 
+it.each(['checkCardPresent', 'getCardCount', 'queryDecryptSessionState'] as const)(
+  'waits four seconds for %s, takes that for no fault, and sees the card go afterwards',
+  async (call) => {
+    start();
+    await pass(0);
+    for (let times = 0; times < 2; times++)
+      session[call].mockReturnValueOnce(new Promise<never>(() => undefined));
+    if (call !== 'checkCardPresent') host.resync();
+    await pass(12_500);
+    expect(types()).toEqual(['detecting', 'inserted']);
+    if (call === 'queryDecryptSessionState') {
+      expect(host.rendererSnapshot()?.status).not.toHaveProperty('decryptSessionActive');
+    }
+    session.checkCardPresent.mockResolvedValue(false);
+    session.getCardCount.mockResolvedValue(0);
+    await pass(1000);
+    expect(types().slice(2)).toEqual(['removed']);
+  },
+);
+
+it('reports a fault, and how long the card stayed, although the clock was set back', async () => {
+  start();
+  await pass(0);
+  session.queryCardInfo.mockRejectedValue(new CardAdapterError('COMM_FAIL'));
+  host.resync();
+  await pass(0);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await pass(1000);
+  expect(types().slice(2)).toEqual(['state-changed', 'fault']);
+  session.getCardCount.mockResolvedValue(0);
+  await pass(1000);
+  expect(published.at(-1)).toEqual({ type: 'removed', serial: 'A', durationMs: 2000 });
+});
+
 it('manages with a card host that only counts and describes cards', async () => {
   const { getCardCount, queryCardInfo } = session;
   start({ session: () => ({ getCardCount, queryCardInfo }), eventDrivenPresence: true });

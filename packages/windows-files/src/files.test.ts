@@ -30,6 +30,20 @@ describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders
     expect(await files.volumeStats('M:\\final.pdf')).toEqual({ totalBytes: 1000, freeBytes: 994 });
   });
 
+  it('removes what a kill left of atomic writes, but nothing else and none under way', async () => {
+    await files.mkdir('M:\\card');
+    for (const name of ['.w-0123456789ab.tmp', '.w-notes.tmp'])
+      await files.writeFile(`M:\\card\\${name}`, '');
+    let isWriting = true;
+    const written = files.writeFileAtomic('M:\\card\\meta', new Uint8Array(2 ** 22)).finally(() => {
+      isWriting = false;
+    });
+    while (isWriting) await files.removeAtomicLeftovers('M:\\', 1);
+    await written;
+    await files.removeAtomicLeftovers('Q:\\gone', 1);
+    expect(await files.readdir('M:\\card')).toEqual(['.w-notes.tmp', 'meta']);
+  });
+
   it('names the drive where a linked file really lies', async () => {
     writeFileSync(join(base, 'volume', 'inner.txt'), '');
     symlinkSync(join(base, 'volume', 'inner.txt'), join(base, 'outer.txt'));

@@ -45,6 +45,21 @@ async function flushFolder(nativeFile: string): Promise<void> {
   await folder.sync().finally(() => folder.close());
 }
 
+const ATOMIC_TEMPORARY = /^\.w-[0-9a-f]{12}\.tmp$/;
+/** Names of the temporary files that this process is writing. */
+const beingWritten = new Set<string>();
+
+async function removeLeftoversIn(folder: string, depth: number): Promise<void> {
+  for (const entry of await fs.readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) {
+      if (depth > 0) await removeLeftoversIn(path, depth - 1);
+    } else if (ATOMIC_TEMPORARY.test(entry.name) && !beingWritten.has(entry.name)) {
+      await fs.unlink(path).catch(() => undefined);
+    }
+  }
+}
+
 /** All file access of the main process: node's own calls, over Windows paths. */
 export const windowsFiles = {
   /** "wx" creates and fails on an existing file. The handle reads and writes at positions, truncates, flushes. */
@@ -68,8 +83,10 @@ export const windowsFiles = {
   /** Whole or not at all, whenever the process or the machine ends. Makes the folders above it too. */
   writeFileAtomic: (path: string, data: string | Uint8Array): Promise<void> =>
     under(path, async (native) => {
-      const temporary = join(dirname(native), `.w-${randomBytes(6).toString('hex')}.tmp`);
+      const name = `.w-${randomBytes(6).toString('hex')}.tmp`;
+      const temporary = join(dirname(native), name);
       await fs.mkdir(dirname(native), { recursive: true });
+      beingWritten.add(name);
       try {
         const file = await fs.open(temporary, 'wx');
         try {
@@ -82,9 +99,14 @@ export const windowsFiles = {
       } catch (error) {
         await fs.rm(temporary, { force: true });
         throw error;
+      } finally {
+        beingWritten.delete(name);
       }
       await flushFolder(native);
     }),
+  /** Removes the temporary files that a kill during `writeFileAtomic` left, down to `depth` folders below. Never fails. */
+  removeAtomicLeftovers: (path: string, depth: number): Promise<void> =>
+    under(path, (native) => removeLeftoversIn(native, depth)).catch(() => undefined),
 
   /** Makes the folders above it too. */
   mkdir: async (path: string): Promise<void> => {

@@ -6,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
@@ -37,6 +38,8 @@ export const smallFiles = {
     renameSync(temporary, native);
     flushFolder(dirname(native));
   },
+  /** For a file that can't be removed: another program holds it open, say. */
+  empty: (path: string): void => truncateSync(toNative(path)),
   /** Nothing there is fine. */
   remove: (path: string): void => rmSync(toNative(path), { force: true }),
 };

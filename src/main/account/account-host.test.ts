@@ -189,3 +189,50 @@ it('keeps the ticket of a verified number until it has served or is over', async
   expect(await verify()).toEqual({ ok: false, reason: 'unknown' });
   expect(paths().slice(requests)).toEqual(Array(5).fill('/account/register/verify-sms'));
 });
+
+const PHONE = '13800000001';
+const reset = () => host.resetPassword({ phone: PHONE, newPassword: 'wxyz6789' });
+async function proveForRecovery() {
+  answers['/account/recover-password/verify-sms'] = refusal(200, {
+    recoveryTicket: 'r',
+    expiresInSeconds: 60,
+  });
+  await host.verifyRecoverSms({ phone: PHONE, smsCode: '123456' });
+}
+
+it.each([[undefined], [null], ['OK'], [[]]])(
+  'takes a 200 with the body %j for no answer of the service',
+  async (body) => {
+    await login();
+    await proveForRecovery();
+    for (const path of ['send-sms', 'recover-password', 'password-reauth']) {
+      answers[`/account/${path}`] = { status: 200, body };
+    }
+    const unknown = { ok: false, reason: 'unknown' };
+    expect([await host.sendRecoverSms({ phone: PHONE }), await reset()]).toEqual([unknown, unknown]);
+    await expect(host.requestPasswordReauth('abc', 'pin-reset')).rejects.toThrow('without a JSON object');
+  },
+);
+
+it('keeps the recovery ticket after a weak password, until it has served', async () => {
+  await proveForRecovery();
+  answers['/account/recover-password'] = refusal(422, { code: 'F50_WEAK_PASSWORD' });
+  expect(await reset()).toMatchObject({ reason: 'weak-password' });
+  answers['/account/recover-password'] = refusal(200, {});
+  expect([await reset(), await reset()]).toEqual([
+    { ok: true },
+    { ok: false, reason: 'verification-expired' },
+  ]);
+});
+
+it('asks anew whether the session holds at each later 401 that says nothing', async () => {
+  await login();
+  answers['/account/password-reauth'] = refusal(401);
+  const states = [];
+  for (const status of [200, 401]) {
+    answers['/account/me'] = refusal(status, {});
+    await expect(host.requestPasswordReauth('abc', 'pin-reset')).rejects.toThrow();
+    states.push(host.state().authState);
+  }
+  expect(states).toEqual(['Authenticated', 'Unauthenticated']);
+});

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type AccountSession, PersistentSessionStore, REMEMBER_MAX_AGE_MS } from '@corvel/account-host';
-import { toWindows } from '@corvel/windows-files';
+import { smallFiles, toWindows } from '@corvel/windows-files';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { RememberSessionStore } from './remember-session-store';
 
@@ -97,4 +97,43 @@ it('never reads half a file, and writes nothing where nothing can be protected',
   open.persist(sessionOf(0));
   expect(open.load()).not.toBeNull();
   expect(existsSync(file)).toBe(false);
+});
+
+it.each<[string, (store: RememberSessionStore) => void]>([
+  ['signing out', (store) => store.clear()],
+  ['another sign-in', (store) => store.persist({ ...sessionOf(0), authToken: 'other' })],
+])('leaves no earlier session after %s in a run without protected storage', (_case, act) => {
+  writeFileSync(file, JSON.stringify(sessionOf(0)));
+  const store = startedAt(() => 0, false);
+  store.setRemember(true);
+  act(store);
+  expect(existsSync(file)).toBe(false);
+});
+
+it('empties a file that cannot be removed, and removes it at the end unless a new session is in it', () => {
+  let isHeld = true;
+  const remove = (path: string) => {
+    if (isHeld) throw new Error('EBUSY');
+    smallFiles.remove(path);
+  };
+  const disk = new PersistentSessionStore({
+    filePath: toWindows(file),
+    codec,
+    files: { ...smallFiles, remove },
+  });
+  const signOutWhileHeld = () => {
+    disk.persist(sessionOf(0));
+    isHeld = true;
+    disk.clear();
+    isHeld = false;
+  };
+  signOutWhileHeld();
+  expect([existsSync(file), startedAt(() => 0).load()]).toEqual([true, null]);
+  disk.retryRemoval();
+  expect(existsSync(file)).toBe(false);
+
+  signOutWhileHeld();
+  disk.persist(sessionOf(0));
+  disk.retryRemoval();
+  expect(startedAt(() => 0).load()).not.toBeNull();
 });

@@ -25,9 +25,9 @@ export function createAccountHost(
   const protectedStorageCodec: ProtectedStorageCodec = desktop.secrets;
   const installationId = resolveInstallationId(userDataDir, protectedStorageCodec);
   const filePath = windowsPath.join(userDataDir, 'f40-session.enc');
-  const store = new RememberSessionStore(
-    new PersistentSessionStore({ filePath, codec: protectedStorageCodec }),
-  );
+  const disk = new PersistentSessionStore({ filePath, codec: protectedStorageCodec });
+  desktop.app.onBeforeQuit(() => disk.retryRemoval());
+  const store = new RememberSessionStore(disk);
   const restored = store.remembering() ? 'remembered session restored' : 'no remembered session';
   log.info(`[client] server ${env.serverUrl} · ${restored}`);
   return new AccountHost({

@@ -120,8 +120,8 @@ export class RealCardSource implements SignalSource {
     this.cardEvents += 1;
     this.byType[event.type] = (this.byType[event.type] ?? 0) + 1;
     const since = event.type === 'detecting' ? null : this.detectingSince;
-    const delay = since === null ? '' : ` · ${Date.now() - since} ms since "detecting"`;
-    this.detectingSince = event.type === 'detecting' ? Date.now() : null;
+    const delay = since === null ? '' : ` · ${Math.round(performance.now() - since)} ms since "detecting"`;
+    this.detectingSince = event.type === 'detecting' ? performance.now() : null;
     log.info(`[card·real] #${this.cardEvents} ${event.type}${delay} · ${this.host.tier()}`);
     this.deps.publisher.publish(CARD_PRESENCE_TOPIC, event);
   }

@@ -29,7 +29,10 @@ export interface DecryptFileOptions {
   plainDigest?: boolean;
 }
 
-/** Into a new file, which holds unverified plaintext until the call has succeeded. */
+/**
+ * Into a new file, which holds unverified plaintext until the call has succeeded. A failure removes it; a kill leaves
+ * it, in the way of the next try: whoever starts the work records its name beforehand, and removes that leftover first.
+ */
 export function decryptFile(
   cipher: GmCipherContext,
   objectPath: string,

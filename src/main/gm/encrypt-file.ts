@@ -29,7 +29,10 @@ export interface EncryptFileOptions {
   plainDigest?: boolean;
 }
 
-/** Into a new file, which is removed when anything fails. */
+/**
+ * Into a new file, which is removed when anything fails. A kill leaves it half written, and in the way of the next
+ * try: whoever starts the work records the file's name beforehand, and removes that leftover first.
+ */
 export function encryptFile(
   cipher: GmCipherContext,
   plainPath: string,
@@ -151,6 +154,7 @@ export async function transcryptFileResumable(
             return room;
           },
         },
+        sourceCalls: reader.sm3.calls + 1,
         sink: fileSink(target),
         plainDigest: options.plainDigest,
         resume: resume && { unitsDone: resume.unitsDone, sm3: stateOf(resume.dst, resume.dstPlain) },

@@ -1,6 +1,6 @@
 import type { FileHandle } from 'node:fs/promises';
 import { windowsFiles, writeFully } from '@corvel/windows-files';
-import { asOneOperation } from './card-batches';
+import { CardBatches } from './card-batches';
 import type { GmEncryptResult } from './encrypt-file';
 import { checkSize, discard } from './files';
 import { GM_UNITS_PER_CALL, type GmCipherContext, positionOf, sealTail } from './object-core';
@@ -11,6 +11,7 @@ import { Sm3Pair } from './sm3-pair';
 export interface GmFileWriter {
   write(piece: Uint8Array): Promise<void>;
   finish(): Promise<GmEncryptResult>;
+  /** Removes the unfinished file. After the first `finish` or `abort` the path is left alone. */
   abort(): Promise<void>;
 }
 
@@ -20,7 +21,10 @@ export interface FileWriterOptions {
   plainDigest?: boolean;
 }
 
-/** Into a new file, which is removed when a call fails. Until `finish` has succeeded, it is no object. */
+/**
+ * Into a new file, which is removed when a call fails. Until `finish` has succeeded, it is no object. What a kill
+ * leaves is the caller's to remove, as with `encryptFile`.
+ */
 export async function createGmFileWriter(
   cipher: GmCipherContext,
   objectPath: string,
@@ -38,6 +42,8 @@ class ObjectFileWriter implements GmFileWriter {
   private unitsDone = 0;
   private plainLength = 0;
   private sm3!: Sm3Pair;
+  private readonly batches: CardBatches;
+  private hasEnded = false;
 
   constructor(
     private readonly cipher: GmCipherContext,
@@ -45,13 +51,16 @@ class ObjectFileWriter implements GmFileWriter {
     private readonly file: FileHandle,
     private readonly maxBytes: number | undefined,
     private readonly plainDigest: boolean,
-  ) {}
+  ) {
+    this.batches = new CardBatches(cipher.card);
+  }
 
   start(): Promise<this> {
     return this.orAbort(async () => {
       await writeFully(this.file, new Uint8Array(GM_HEADER_LEN), 0);
       const { card, context } = this.cipher;
-      this.sm3 = await asOneOperation(card, () => Sm3Pair.start(card, context, this.plainDigest));
+      this.batches.begin();
+      this.sm3 = await Sm3Pair.start(card, context, this.plainDigest);
       return this;
     });
   }
@@ -74,21 +83,25 @@ class ObjectFileWriter implements GmFileWriter {
     const { cipher, file, plainLength } = this;
     return this.orAbort(async () => {
       if (this.filled > 0 || this.unitsDone === 0) await this.flush();
-      const { tail, digests } = await asOneOperation(cipher.card, () =>
-        sealTail(cipher, plainLength, this.sm3),
-      );
+      this.batches.begin();
+      const { tail, digests } = await sealTail(cipher, plainLength, this.sm3);
+      await this.batches.end();
       await writeFully(file, tail, positionOf(this.unitsDone));
       const { keyId, tweakBase } = cipher;
       const header = { keyId, tweakBase, plainLength, unitCount: unitCountOf(plainLength) };
       await writeFully(file, encodeHeader(header), 0);
       await file.sync();
       await file.close();
+      this.hasEnded = true;
       return { ...digests, plainLength, cipherLength: cipherSizeOf(plainLength) };
     });
   }
 
   async abort(): Promise<void> {
+    if (this.hasEnded) return;
+    this.hasEnded = true;
     this.buffer.fill(0);
+    await this.batches.end();
     await discard(this.file, this.path);
   }
 
@@ -96,10 +109,15 @@ class ObjectFileWriter implements GmFileWriter {
   private async flush(): Promise<void> {
     const { card, slot, tweakBase } = this.cipher;
     const units = unitCountOf(this.filled);
-    const sealed = await asOneOperation(card, async () => {
-      await this.sm3.update(this.buffer.subarray(0, this.filled));
-      return card.xtsUnits(slot, tweakBase + this.unitsDone, this.buffer.subarray(0, units * GM_UNIT), true);
-    });
+    this.batches.begin();
+    await this.sm3.update(this.buffer.subarray(0, this.filled));
+    const sealed = await card.xtsUnits(
+      slot,
+      tweakBase + this.unitsDone,
+      this.buffer.subarray(0, units * GM_UNIT),
+      true,
+    );
+    await this.batches.count(this.sm3.calls + 1);
     await writeFully(this.file, sealed, positionOf(this.unitsDone));
     this.buffer.fill(0);
     this.unitsDone += units;
@@ -107,6 +125,7 @@ class ObjectFileWriter implements GmFileWriter {
   }
 
   private async orAbort<T>(work: () => Promise<T>): Promise<T> {
+    if (this.hasEnded) throw new Error('writer has ended');
     try {
       return await work();
     } catch (error) {

@@ -1,3 +1,4 @@
+import { CardAdapterError, type CardAdapterErrorCode } from '@corvel/card-adapter';
 import type { GmCardPort } from '@corvel/card-host';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { type SerialChain, serialChain } from '../serial-chain';
@@ -9,7 +10,10 @@ import { parseHeader, tweakBaseOf } from './object-format';
 /** Numbers reserved with each write of their file. */
 const RESERVE = 64;
 
-/** The server doesn't know the store's key: nothing sealed under it can ever be opened again. */
+/** What says that a wrap is not for this card, or is none at all. */
+const WRAP_REFUSED: readonly CardAdapterErrorCode[] = ['SM2_DEC_FAIL', 'KEY_ERR', 'INVALID_PARAM'];
+
+/** The card refuses the store's key and the server doesn't know it: nothing sealed under it can ever be opened again. */
 export class LocalKeyLostError extends Error {
   override readonly name = 'LocalKeyLostError';
 
@@ -119,6 +123,9 @@ async function probe(keys: GmKeyService, { keyId, wrap }: GmKeyRef): Promise<voi
   try {
     await keys.withKey(keyId, wrap, async () => undefined);
   } catch (failure) {
+    const cause = failure instanceof GmKeyError && failure.cause;
+    // Otherwise the stored wrap may well open the store next time, whatever the server knows.
+    if (!(cause instanceof CardAdapterError && WRAP_REFUSED.includes(cause.code))) throw failure;
     const answer = await keys.fetchWrap(keyId).catch((error) => error);
     if (answer instanceof GmKeyError && answer.reason === 'not-found') throw new LocalKeyLostError();
     throw failure;

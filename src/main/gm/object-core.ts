@@ -61,6 +61,8 @@ export interface Encryption {
   source: GmByteSource;
   sink: GmByteSink;
   plainDigest?: boolean;
+  /** Card calls that each read of the source makes. */
+  sourceCalls?: number;
   /** Goes on after these units, which the sink holds already. */
   resume?: Pick<GmProgress, 'unitsDone' | 'sm3'>;
   /** After each batch; a failure ends the work. */
@@ -110,7 +112,7 @@ async function* encryptSteps(cipher: GmCipherContext, encryption: Encryption) {
       block.fill(0);
     }
     await onBatch?.({ unitsDone: unit + units, bytesDone: unit * GM_UNIT + bytes, sm3: sm3.state() });
-    yield sm3.calls + 1;
+    yield sm3.calls + 1 + (encryption.sourceCalls ?? 0);
   }
   await onBodyDone?.();
   const { tail, digests } = await sealTail(cipher, plainLength, sm3);

@@ -175,3 +175,15 @@ it('takes a yes to an installer for that launch alone', async () => {
   await client.answer(CANCEL);
   expect([client.desktop.live.length, client.doings]).toEqual([1, []]);
 });
+
+it('opens a window for a second start only when none is live', () => {
+  const desktop = new ScriptedDesktop();
+  const windows = new WindowManager(
+    createWindowFactory({ windows: desktop.windows, mainScriptDir: desktop.app.mainScriptDir }),
+  );
+  watchApplication(desktop.app, windows, {} as QuitGuard);
+  desktop.startAgain([]);
+  expect(desktop.live).toHaveLength(1);
+  desktop.startAgain([]);
+  expect(desktop.live).toHaveLength(1);
+});

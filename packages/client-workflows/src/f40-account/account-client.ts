@@ -128,16 +128,16 @@ export class AccountClient {
   }
 
   async getMe(): Promise<Record<string, unknown>> {
-    return recordOf((await this.callAsAccount('GET', '/account/me')).body);
+    return objectOf(await this.callAsAccount('GET', '/account/me'));
   }
 
   async requestPasswordReauth(password: string, reauthContext: string): Promise<Record<string, unknown>> {
     const body = { password, reauthContext };
-    return recordOf((await this.callAsAccount('POST', '/account/password-reauth', body)).body);
+    return objectOf(await this.callAsAccount('POST', '/account/password-reauth', body));
   }
 
   async requestUpdateProfile(input: unknown) {
-    const answer = recordOf((await this.callAsAccount('PATCH', '/account/me', input)).body);
+    const answer = objectOf(await this.callAsAccount('PATCH', '/account/me', input));
     const profile = { nickname: textOrNull(answer.nickname), avatarUrl: textOrNull(answer.avatarUrl) };
     const session = this.store.load();
     if (session) this.store.persist({ ...session, ...profile });
@@ -188,7 +188,7 @@ export class AccountClient {
   private async callOpen(path: string, body: object, defaultCode: string): Promise<Record<string, unknown>> {
     const answer = await this.options.transport({ method: 'POST', path, headers: {}, body });
     if (answer.status !== 200) throw new F40Error(codeOf(answer, defaultCode), answer.status);
-    return recordOf(answer.body);
+    return objectOf(answer);
   }
 
   private async preSessionAuth(state: AuthState, path: string, input: object): Promise<{ ok: true }> {
@@ -274,4 +274,12 @@ function proofOf<Ticket extends string>(input: Proof<Ticket>, ticket: Ticket): R
 
 function textOrNull(value: unknown): string | null {
   return typeof value === 'string' ? value : null;
+}
+
+/** A success without one isn't the service's: a proxy's page, say. What became of the request is then open. */
+function objectOf({ body }: TransportAnswer): Record<string, unknown> {
+  if (typeof body !== 'object' || body === null || Array.isArray(body)) {
+    throw new Error('the server answered without a JSON object');
+  }
+  return recordOf(body);
 }

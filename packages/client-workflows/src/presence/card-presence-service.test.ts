@@ -134,6 +134,15 @@ it('faults a card only after failures that last, and finds it sound again by its
   expect(await read()).toEqual(['present-fault → present-ready']);
 });
 
+it('lets the query decide when the quick test fails', async () => {
+  cards('A');
+  await read();
+  desk.checkCardPresent = () => Promise.reject(new Error('no answer'));
+  desk.calls = [];
+  expect([await read(), await read(), await read()]).toEqual([[], [], []]);
+  expect(desk.calls.join()).toBe('count,query,count,query,count,query');
+});
+
 it('takes a card that cannot be talked to and is no longer counted for removed', async () => {
   cards('A');
   await read();
@@ -145,7 +154,7 @@ it('takes a card that cannot be talked to and is no longer counted for removed',
 it('takes its first word back when a new card is gone before it answered', async () => {
   cards('A');
   desk.mute = true;
-  expect(await read()).toEqual([]);
+  expect(await read()).toEqual(['detecting']);
   desk.mute = false;
   desk.queryFailure = new Error('not ready');
   await expect(service.poll()).rejects.toThrow('not ready');

@@ -20,7 +20,7 @@ export type CardEvent =
   | { type: 'fault'; card: PresenceCard; error: CardFaultError }
   | { type: 'multi-card-detected'; cnt: number };
 
-/** What presence needs of the card. */
+/** What presence needs of the card. A call that fails with the `code` "ADAPTER_TIMEOUT" says nothing about it. */
 export interface CardDetectPort {
   getCardCount(): Promise<number>;
   /** Quicker than a count; sees neither a second card nor a swap. */
@@ -32,6 +32,7 @@ export interface CardDetectPort {
 export interface CardPresenceOptions {
   port: CardDetectPort;
   emit: (event: CardEvent) => void;
+  /** Without it, spans of time are measured by a clock that nobody can set. */
   now?: () => number;
   /** A card is faulted only after so many failures ... */
   commFailFaultThreshold?: number;
@@ -53,6 +54,7 @@ export interface CardPresenceOptions {
 /** Decides at each `poll` which card is inserted and in what state, and emits every change. */
 export class CardPresenceService {
   private readonly now: () => number;
+  private readonly steadyNow: () => number;
   private readonly faultThreshold: number;
   private readonly faultWindowMs: number;
   private current: PresenceCard | null = null;
@@ -69,6 +71,7 @@ export class CardPresenceService {
 
   constructor(private readonly options: CardPresenceOptions) {
     this.now = options.now ?? Date.now;
+    this.steadyNow = options.now ?? (() => Math.round(performance.now()));
     this.faultThreshold = options.commFailFaultThreshold ?? 2;
     this.faultWindowMs = options.commFailWindowMs ?? 400;
   }
@@ -89,20 +92,21 @@ export class CardPresenceService {
     const read = this.readsBegun;
     // Only a query shows that a fault is over, or which card is left of several.
     const faulted = this.current?.state === 'present-fault';
-    const mustQuery = this.forceQuery || this.severalReported || faulted;
+    let mustQuery = this.forceQuery || this.severalReported || faulted;
 
     if (fastPresenceHeartbeat && port.checkCardPresent && !mustQuery) {
-      const present = await port.checkCardPresent().catch(() => null);
-      if (present === null) return this.onCommFailure(read, 'light check');
-      if (!present) return this.onNoCard(read);
-      if (this.current !== null) return this.onStillThere(this.current);
+      const present = await this.answerOf(port.checkCardPresent());
+      if (present === false) return this.onNoCard(read);
+      if (present && this.current !== null) return this.onStillThere(this.current);
+      // The quick test can fail on a card that is well: the query decides.
+      mustQuery = true;
     } else if (fastPresenceHeartbeat) {
       debug?.(
         `full read: light-check=${!!port.checkCardPresent} several=${this.severalReported} forced=${this.forceQuery} known=${this.current !== null} faulted=${faulted}`,
       );
     }
 
-    const count = await port.getCardCount().catch(() => null);
+    const count = await this.answerOf(port.getCardCount());
     if (count === null) return this.onCommFailure(read, 'card count');
     if (count === 0) return this.onNoCard(read);
     if (count > 1) return this.onSeveral(read, count);
@@ -122,6 +126,15 @@ export class CardPresenceService {
       return this.onCommFailure(read, 'card query');
     }
     this.onAnswer(read, info);
+  }
+
+  /** null when the call has failed. One that is merely late ends the read, and the next is a full one. */
+  private answerOf<T>(call: Promise<T>): Promise<T | null> {
+    return call.catch((error) => {
+      if ((error as { code?: unknown }).code !== 'ADAPTER_TIMEOUT') return null;
+      this.forceQuery = true;
+      throw error;
+    });
   }
 
   /** Reads overlap when one is asked for at once: a slow one must not undo what a later one has told. */
@@ -157,7 +170,7 @@ export class CardPresenceService {
   }
 
   private tellRemoved({ serial }: PresenceCard): void {
-    this.options.emit({ type: 'removed', serial, durationMs: this.now() - this.insertedAtMs });
+    this.options.emit({ type: 'removed', serial, durationMs: this.steadyNow() - this.insertedAtMs });
     this.options.f05?.(serial);
   }
 
@@ -177,7 +190,7 @@ export class CardPresenceService {
     }
     this.current = card;
     if (before === null || !sameCard) {
-      this.insertedAtMs = this.now();
+      this.insertedAtMs = this.steadyNow();
       emit({ type: 'inserted', card });
     } else if (before.state !== card.state || leftOfSeveral) {
       emit({ type: 'state-changed', card, prev: before.state });
@@ -192,11 +205,11 @@ export class CardPresenceService {
    * reads right after waking must not condemn a card that needs a moment.
    */
   private async onCommFailure(read: number, during: string): Promise<void> {
-    const count = await this.options.port.getCardCount().catch(() => null);
+    const count = await this.answerOf(this.options.port.getCardCount());
     this.options.debug?.(`failed ${during}, cards now: ${count ?? 'no answer'}`);
     if (count === 0) return this.onNoCard(read);
 
-    const now = this.now();
+    const now = this.steadyNow();
     if (this.commFailSamples === 0) this.firstCommFailAt = now;
     this.commFailSamples += 1;
     const persists =
