@@ -1,4 +1,4 @@
-// Serves a page with every component of the kit in all its states, for looking at them while building.
+// Serves a page with every component and screen in all its states, for looking at them while building.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,9 +9,10 @@ async function options() {
   const { default: react } = await import('@vitejs/plugin-react');
   return {
     configFile: false,
-    root: join(root, 'src/page/kit/gallery'),
+    root: join(root, 'src/page/gallery'),
     logLevel: 'warn',
     plugins: [react()],
+    define: { 'process.env.CVL_FACTORY_PIN': '""' },
   };
 }
 

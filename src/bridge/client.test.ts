@@ -14,8 +14,6 @@ function setUp(answer: unknown = { ok: true }) {
     on: (_channel, listener) => {
       receive = listener;
     },
-    expose: () => {},
-    env: {},
   });
   return { client, requests, receive: (event: unknown) => receive(event) };
 }

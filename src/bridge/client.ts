@@ -19,7 +19,7 @@ type MethodWithoutParams = {
 }[RequestMethod];
 
 /** One call for each method of the request table, and the events. State lasts as long as the page. */
-export function createClient(host: BridgeHost): CvlClient {
+export function createClient(host: Pick<BridgeHost, 'invoke' | 'on'>): CvlClient {
   let requests = 0;
 
   async function invoke<M extends RequestMethod>(method: M, params?: unknown): Promise<RequestResult<M>> {
@@ -243,7 +243,7 @@ export function createClient(host: BridgeHost): CvlClient {
 }
 
 /** Gives the page's way to subscribe. Listening starts at once: each event counts as seen from its first arrival. */
-function receiveEvents(host: BridgeHost): CvlClient['events']['subscribe'] {
+function receiveEvents(host: Pick<BridgeHost, 'on'>): CvlClient['events']['subscribe'] {
   const listeners = new Map<string, Set<Listener>>();
   const deduper = new SeqDeduper();
 

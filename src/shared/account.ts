@@ -1,3 +1,4 @@
+// biome-ignore lint/style/noRestrictedImports: a type alone, of which nothing reaches the page
 import type { AuthState } from '@corvel/client-workflows';
 import type { Request } from './requests';
 

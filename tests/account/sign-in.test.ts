@@ -148,3 +148,97 @@ it('says clearly why nobody could be signed in, and keeps what was typed', async
   await pressButton(page, 'login-submit');
   await see(page, 'app-shell');
 });
+
+it.each([
+  ['a laptop at 150%', 1280, 672, 1.5],
+  ['the smallest window at 200%', 600, 400, 2],
+])('loses nobody over a wrong code and a failed request, on %s', async (_case, width, height, scale) => {
+  const client = await start(true);
+  const { page, server } = client;
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Emulation.setDeviceMetricsOverride', {
+    width,
+    height,
+    deviceScaleFactor: scale,
+    mobile: false,
+  });
+  const tops = new Set<number>();
+  /** The failure or else the focus is in view, nothing overflows sideways, and on the laptop no form needs scrolling. */
+  const look = async (name: string) => {
+    const seen = await page.getByTestId('auth-card').evaluate((card) => {
+      const { scrollTop, scrollWidth, clientWidth } = card.parentElement!;
+      const wanted = (
+        card.querySelector('[role="alert"]') ?? document.activeElement!
+      ).getBoundingClientRect();
+      return {
+        top: card.getBoundingClientRect().top + scrollTop,
+        hasFocus: card.contains(document.activeElement),
+        inView: wanted.top >= 39 && wanted.bottom <= innerHeight + 1,
+        fitsWidth: scrollWidth <= clientWidth,
+        buttonBottom: card.querySelector('[type="submit"]')!.getBoundingClientRect().bottom + scrollTop,
+      };
+    });
+    tops.add(seen.top);
+    expect(seen, name).toMatchObject({ hasFocus: true, inView: true, fitsWidth: true });
+    if (height === 672) expect(seen.buttonBottom, name).toBeLessThan(height);
+  };
+  const focusIsOn = (testId: string) =>
+    expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('data-testid'))).toBe(testId);
+
+  await see(page, 'login-form');
+  await look('start');
+  await pressButton(page, 'login-go-recover');
+  await see(page, 'recover-step-verify');
+  await page.keyboard.press('Enter');
+  await look('recovery');
+  await page.getByRole('button', { name: lookup('auth.link.back-to-login') }).press('Enter');
+  await pressButton(page, 'login-go-register');
+  await see(page, 'register-step-verify');
+  await page.keyboard.type(PHONE);
+  await page.keyboard.press('Enter');
+  const code = page.locator('#register-sms-input');
+  expect(await code.getAttribute('aria-invalid')).toBe('true');
+  await tabTo(page, 'register-send-sms');
+  await look('code-missing');
+  await page.keyboard.press('Enter');
+  await page.getByText('验证码请求已提交').waitFor();
+  expect(await code.getAttribute('aria-invalid')).toBeNull();
+  await look('code-sent');
+
+  await page.keyboard.type(server.smsCode(PHONE) === '000000' ? '111111' : '000000');
+  await page.keyboard.press('Enter');
+  await page.getByText(lookup('auth.register.error.sms-code-rejected')).waitFor();
+  await look('code-wrong');
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type(`${server.smsCode(PHONE)}`);
+  await page.keyboard.press('Enter');
+  await see(page, 'register-step-credential');
+  await setPassword(page, 'register', 'abcd1234');
+  await tabTo(page, 'register-agree');
+  await page.keyboard.press('Space');
+  await server.stop();
+  await page.keyboard.press('Enter');
+  await page.getByRole('alert').waitFor();
+  await focusIsOn('register-agree');
+  await look('not-created');
+  await server.start();
+  await page.keyboard.press('Enter');
+  await see(page, 'register-success');
+  await pressButton(page, 'register-enter-overview');
+  await see(page, 'app-shell');
+
+  await client.invoke('settings.logout');
+  await see(page, 'login-form');
+  await page.keyboard.type(PHONE);
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('abcd1234');
+  await tabTo(page, 'login-remember');
+  server.fault({ path: '/account/login', how: { status: 503 } });
+  await page.keyboard.press('Enter');
+  await see(page, 'login-error');
+  await focusIsOn('login-remember');
+  await look('not-signed-in');
+  await page.keyboard.press('Enter');
+  await see(page, 'app-shell');
+  expect(tops.size).toBe(1);
+});

@@ -309,6 +309,54 @@ it('opens a drawer with the focus, closes it on Escape and gives the focus back'
   expect(await drawer.isVisible()).toBe(false);
 });
 
+it('closes a drawer on Escape from anywhere, unless a dialog takes the key', async () => {
+  const page = await kit.page('drawers', { reducedMotion: 'reduce' });
+  const drawer = page.getByTestId('card-drawer');
+  await page.getByTestId('open-card-drawer').click();
+  await page.getByTestId('open-over-drawer').click();
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await drawer.getAttribute('data-open')).toBe('true');
+
+  const field = page.getByLabel('页面内容');
+  await field.focus();
+  await page.keyboard.press('Escape');
+  expect(await drawer.getAttribute('data-open')).toBe('false');
+  expect(await hasFocus(field)).toBe(true);
+});
+
+it('makes full-width digits plain when they are pasted or their composition ends, and not before', async () => {
+  const { page } = await kit.scene('sign-in', 'ok');
+  const phone = page.getByLabel('手机号');
+  await phone.fill('138');
+  const inputMethod = await page.context().newCDPSession(page);
+  await inputMethod.send('Input.imeSetComposition', { text: '００', selectionStart: 2, selectionEnd: 2 });
+  expect(await phone.inputValue()).toBe('138００');
+  await inputMethod.send('Input.insertText', { text: '００' });
+  expect(await phone.inputValue()).toBe('13800');
+
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.insertText('１２３');
+  await page.keyboard.type('456');
+  // What the form holds is what it shows: the number passes, and the password is asked for.
+  await page.keyboard.press('Enter');
+  expect(await phone.inputValue()).toBe('13801234560');
+  expect(await hasFocus(page.locator('#login-password-input'))).toBe(true);
+});
+
+it('lets a page that fills the work area scroll inside, and hides a heading that repeats the title', async () => {
+  const page = await kit.page('page-frame');
+  const filled = page.getByTestId('filled-page');
+  const overflowOf = (element: Locator) => element.evaluate((node) => node.scrollHeight - node.clientHeight);
+  expect(await overflowOf(filled.locator('..'))).toBe(0);
+  expect(await overflowOf(filled.locator('.cvl-page-card'))).toBeGreaterThan(0);
+
+  const heightOf = async (name: string) =>
+    (await page.getByRole('region', { name, exact: true }).getByRole('heading').boundingBox())?.height;
+  expect([await heightOf('PIN'), await heightOf('忘记PIN')]).toEqual([1, 24]);
+});
+
 describe('accessibility', () => {
   const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -334,6 +382,59 @@ describe('accessibility', () => {
 
   it('finds nothing nameless and nothing too pale on the whole page', async () => {
     expect(await faults(await kit.page('all'))).toEqual([]);
+  });
+
+  it('finds nothing, and no error, in any scene', { timeout: 900_000 }, async () => {
+    const links = await (await kit.page('all'))
+      .locator('a[data-scene]')
+      .evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).search));
+    await kit.closePages();
+    expect(links).not.toEqual([]);
+    for (const link of links) {
+      const query = new URLSearchParams(link);
+      const { page, errors } = await kit.scene(query.get('section')!, query.get('scene')!);
+      await page.getByRole('heading').first().waitFor({ state: 'attached' });
+      expect.soft([...(await faults(page)), ...errors], link).toEqual([]);
+      await kit.closePages();
+    }
+  });
+
+  it('keeps 4.5:1 for text and 3:1 for glyphs on the tints of every tone', async () => {
+    const page = await kit.page('theme');
+    const tooPale = await page.evaluate(() => {
+      const canvas = document.createElement('canvas').getContext('2d', { willReadFrequently: true })!;
+      const probe = document.body.appendChild(document.createElement('span'));
+      /** Of the colours laid over one another. */
+      const luminance = (...colours: string[]) => {
+        for (const colour of colours) {
+          probe.style.color = `var(--cvl-${colour})`;
+          canvas.fillStyle = getComputedStyle(probe).color;
+          canvas.fillRect(0, 0, 1, 1);
+        }
+        const [r, g, b] = [...canvas.getImageData(0, 0, 1, 1).data].map((byte) =>
+          byte <= 10 ? byte / 255 / 12.92 : ((byte / 255 + 0.055) / 1.055) ** 2.4,
+        );
+        return 0.2126 * r! + 0.7152 * g! + 0.0722 * b!;
+      };
+      // Each on the darkest surface that it is used on.
+      const pairs = [
+        ['main', '8', 'page', 4.5],
+        ['dark', '16', 'page', 4.5],
+        ['dark', '32', 'page', 4.5],
+        ['glyph', '8', 'page', 3],
+        ['glyph', '12', 'paper', 3],
+        ['glyph', 'lighter', 'page', 3],
+      ] as const;
+      return ['primary', 'secondary', 'info', 'success', 'warning', 'error', 'neutral'].flatMap((tone) => {
+        probe.dataset.tone = tone;
+        return pairs.flatMap(([shade, tint, surface, least]) => {
+          const ratio =
+            (luminance(`surface-${surface}`, `tone-${tint}`) + 0.05) / (luminance(`tone-${shade}`) + 0.05);
+          return ratio >= least ? [] : [`${tone} ${shade} on ${tint} on ${surface}: ${ratio.toFixed(2)}`];
+        });
+      });
+    });
+    expect(tooPale).toEqual([]);
   });
 
   it('finds nothing in what opens over the page', async () => {

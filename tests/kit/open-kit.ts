@@ -7,6 +7,8 @@ import { findBrowser } from '../../scripts/setup.mjs';
 export interface OpenKit {
   /** The kit page, freshly loaded: one section, which is faster, or all. */
   page: (section: string, options?: { reducedMotion?: 'reduce' }) => Promise<Page>;
+  /** A scene in the smallest window, and the errors that it throws. */
+  scene: (section: string, scene: string) => Promise<{ page: Page; errors: string[] }>;
   /** What a page animates costs the next test time. */
   closePages: () => Promise<void>;
   stop: () => Promise<void>;
@@ -22,6 +24,17 @@ export async function openKit(): Promise<OpenKit> {
       await page.goto(section === 'all' ? server.url : `${server.url}?section=${section}`);
       await page.getByRole('heading', { level: 2 }).first().waitFor();
       return page;
+    },
+    scene: async (section, scene) => {
+      const context = await browser.newContext({
+        viewport: { width: 1200, height: 800 },
+        reducedMotion: 'reduce',
+      });
+      const page = await context.newPage();
+      const errors: string[] = [];
+      page.on('pageerror', (error) => errors.push(error.message));
+      await page.goto(`${server.url}?${new URLSearchParams({ section, scene })}`);
+      return { page, errors };
     },
     closePages: async () => {
       for (const context of browser.contexts()) await context.close();

@@ -2,21 +2,23 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { AccountFailureReason } from '#shared/account';
+import { BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
-import { AccountStandIn } from './account-stand-in';
+import { type AccountScript, accountAnswers } from './account-answers';
 import { PasswordRecoveryPage } from './password-recovery-page';
 import { RegistrationPage } from './registration-page';
 
 const PHONE = '13800138000';
-let standIn: AccountStandIn;
+let script: AccountScript;
+let bridge: BridgeStandIn;
 beforeEach(() => {
   vi.useFakeTimers();
-  standIn = new AccountStandIn();
+  script = { reply: 'ok', delayMs: 0 };
+  bridge = new BridgeStandIn(accountAnswers(script)).install();
 });
 afterEach(() => {
   cleanup();
   vi.useRealTimers();
-  vi.unstubAllGlobals();
 });
 
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
@@ -31,14 +33,7 @@ async function press(testId: string) {
 function openRegistration() {
   const holdAtom = createClientRuntime().atoms.get('ui.authHold');
   const onBackToLogin = vi.fn();
-  render(
-    <RegistrationPage
-      intentDeps={standIn.deps}
-      holdDeps={{ holdAtom }}
-      onBackToLogin={onBackToLogin}
-      onGoRecover={vi.fn()}
-    />,
-  );
+  render(<RegistrationPage holdDeps={{ holdAtom }} onBackToLogin={onBackToLogin} onGoRecover={vi.fn()} />);
   return { holdAtom, onBackToLogin };
 }
 
@@ -60,11 +55,11 @@ it('sends a code only to a whole number, and the next one only after the wait', 
   await press('register-continue');
   await press('register-send-sms');
   expect(screen.getByText('请输入验证码')).toBeTruthy();
-  expect(standIn.account.sendRegisterSms).not.toHaveBeenCalled();
+  expect(bridge.sent('account.sendRegisterSms')).toEqual([]);
 
   type('register-phone-input', ` ${PHONE}`);
   await press('register-send-sms');
-  expect(standIn.account.sendRegisterSms.mock.calls).toEqual([[{ phone: PHONE }]]);
+  expect(bridge.sent('account.sendRegisterSms')).toEqual([{ phone: PHONE }]);
   type('register-sms-input', '1');
   expect(see('register-send-sms')?.textContent).toBe('重新发送（60s）');
   for (let second = 0; second < 59; second++) await pass(1000);
@@ -73,7 +68,7 @@ it('sends a code only to a whole number, and the next one only after the wait', 
   await press('register-send-sms');
   await pass(1000);
   expect(see('register-send-sms')?.textContent).toBe('获取验证码');
-  expect(standIn.account.sendRegisterSms).toHaveBeenCalledTimes(1);
+  expect(bridge.sent('account.sendRegisterSms')).toHaveLength(1);
 });
 
 it('asks for a new proof only when the number has changed', async () => {
@@ -82,12 +77,12 @@ it('asks for a new proof only when the number has changed', async () => {
   await press('register-send-sms');
   type('register-sms-input', ' 123456');
   await press('register-continue');
-  expect(standIn.account.verifyRegisterSms.mock.calls).toEqual([[{ phone: PHONE, smsCode: '123456' }]]);
+  expect(bridge.sent('account.verifyRegisterSms')).toEqual([{ phone: PHONE, smsCode: '123456' }]);
   expect(document.activeElement).toBe(field('register-password-input'));
 
   fireEvent.click(screen.getByText('返回上一步'));
   await press('register-continue');
-  expect(standIn.account.verifyRegisterSms).toHaveBeenCalledTimes(1);
+  expect(bridge.sent('account.verifyRegisterSms')).toHaveLength(1);
 
   fireEvent.click(screen.getByText('返回上一步'));
   type('register-phone-input', '13800138001');
@@ -97,18 +92,18 @@ it('asks for a new proof only when the number has changed', async () => {
   type('register-phone-input', PHONE);
   type('register-sms-input', '123456');
   await press('register-continue');
-  expect(standIn.account.verifyRegisterSms).toHaveBeenCalledTimes(2);
+  expect(bridge.sent('account.verifyRegisterSms')).toHaveLength(2);
 });
 
 it('stays on its success, although the account is signed in, until the user goes on', async () => {
   const { holdAtom } = openRegistration();
   await proveNumber();
-  standIn.delay = 500;
+  script.delayMs = 500;
   await create();
   expect(holdAtom.get()).toBe(true);
   await press('register-create');
   await pass(500);
-  expect(standIn.account.register.mock.calls).toEqual([[{ phone: PHONE, password: 'abcd1234' }]]);
+  expect(bridge.sent('account.register')).toEqual([{ phone: PHONE, password: 'abcd1234' }]);
   expect(document.activeElement).toBe(see('register-enter-overview'));
   expect(holdAtom.get()).toBe(true);
   await press('register-enter-overview');
@@ -125,7 +120,7 @@ it.each<[AccountFailureReason | 'rejected', string, string]>([
 ])('answers a creation that ended "%s"', async (reply, place, text) => {
   const { holdAtom } = openRegistration();
   await proveNumber();
-  standIn.reply = reply;
+  script.reply = reply;
   await create();
   expect(see(place)?.textContent).toContain(text);
   expect(holdAtom.get()).toBe(false);
@@ -134,34 +129,31 @@ it.each<[AccountFailureReason | 'rejected', string, string]>([
 it('proves the number again from the start once its proof has run out', async () => {
   openRegistration();
   await proveNumber();
-  standIn.reply = 'verification-expired';
+  script.reply = 'verification-expired';
   await create();
   fireEvent.click(screen.getByText('重新验证手机号'));
   expect([field('register-phone-input').value, field('register-sms-input').value]).toEqual([PHONE, '']);
-  standIn.reply = 'ok';
+  script.reply = 'ok';
   await proveNumber();
   expect(field('register-password-input').value).toBe('');
 });
 
 it('opens what is to be agreed to without agreeing', async () => {
-  const openSiteLink = vi.fn().mockRejectedValue(new Error('[E_HANDLER] no browser'));
-  vi.stubGlobal('cvlClient', { app: { openSiteLink } });
+  bridge.answer({ 'app.openSiteLink': () => Promise.reject(new Error('no browser')) });
   openRegistration();
   await proveNumber();
   await press('register-terms');
-  expect(openSiteLink.mock.calls).toEqual([['terms']]);
+  expect(bridge.sent('app.openSiteLink')).toEqual([{ key: 'terms' }]);
   await press('register-create');
   expect(see('register-agree')?.getAttribute('aria-invalid')).toBe('true');
-  expect(standIn.account.register).not.toHaveBeenCalled();
+  expect(bridge.sent('account.register')).toEqual([]);
 });
 
 it('sends an unknown number on to registration where there is one', async () => {
   const onGoRegister = vi.fn();
-  const page = (go?: () => void) => (
-    <PasswordRecoveryPage intentDeps={standIn.deps} onBackToLogin={vi.fn()} onGoRegister={go} />
-  );
+  const page = (go?: () => void) => <PasswordRecoveryPage onBackToLogin={vi.fn()} onGoRegister={go} />;
   const { rerender } = render(page(onGoRegister));
-  standIn.reply = 'phone-not-registered';
+  script.reply = 'phone-not-registered';
   type('recover-phone-input', PHONE);
   type('recover-sms-input', '123456');
   await press('recover-continue');
@@ -178,7 +170,7 @@ it.each<['ok' | 'rejected', string, string]>([
   ['rejected', 'unknown', 'recover-unknown'],
 ])('reports a reset that ended "%s" as %s', async (reply, outcome, place) => {
   const onResult = vi.fn();
-  render(<PasswordRecoveryPage intentDeps={standIn.deps} onBackToLogin={vi.fn()} onResult={onResult} />);
+  render(<PasswordRecoveryPage onBackToLogin={vi.fn()} onResult={onResult} />);
   type('recover-phone-input', PHONE);
   type('recover-sms-input', '123456');
   await press('recover-continue');
@@ -187,9 +179,9 @@ it.each<['ok' | 'rejected', string, string]>([
   await press('recover-reset');
   expect(screen.getByText('两次输入的密码不一致。')).toBeTruthy();
   type('recover-confirm-input', 'abcd1234');
-  standIn.reply = reply;
+  script.reply = reply;
   await press('recover-reset');
-  expect(standIn.account.resetPassword.mock.calls).toEqual([[{ phone: PHONE, newPassword: 'abcd1234' }]]);
+  expect(bridge.sent('account.resetPassword')).toEqual([{ phone: PHONE, newPassword: 'abcd1234' }]);
   expect(onResult.mock.calls).toEqual([[outcome]]);
   expect(see(place)).not.toBe(null);
 });

@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { AccountStandIn } from './account-stand-in';
+import { BridgeStandIn } from '../runtime/bridge-stand-in';
+import { type AccountScript, accountAnswers } from './account-answers';
 import { LoginForm } from './login-form';
 
 beforeEach(() => {
@@ -19,15 +20,16 @@ const submit = () => fireEvent.submit(screen.getByTestId('login-form'));
 const type = (field: HTMLInputElement, value: string) => fireEvent.change(field, { target: { value } });
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
-async function open(change: Partial<AccountStandIn> = {}) {
-  const standIn = Object.assign(new AccountStandIn(), change);
-  render(<LoginForm intentDeps={standIn.deps} onGoRegister={vi.fn()} onGoRecover={vi.fn()} />);
+async function open(change: Partial<AccountScript> = {}) {
+  const script: AccountScript = { reply: 'ok', delayMs: 0, ...change };
+  const bridge = new BridgeStandIn(accountAnswers(script)).install();
+  render(<LoginForm onGoRegister={vi.fn()} onGoRecover={vi.fn()} />);
   await pass(0);
-  return standIn;
+  return { script, bridge };
 }
 
 it('asks for what is missing and sends nothing', async () => {
-  const { account } = await open();
+  const { bridge } = await open();
   submit();
   expect(document.activeElement).toBe(phone());
   expect(screen.getByText('请输入手机号')).toBeTruthy();
@@ -35,11 +37,11 @@ it('asks for what is missing and sends nothing', async () => {
   expect(screen.queryByText('请输入手机号')).toBe(null);
   submit();
   expect(document.activeElement).toBe(password());
-  expect(account.login).not.toHaveBeenCalled();
+  expect(bridge.sent('account.login')).toEqual([]);
 });
 
 it('shows a quick refusal no sooner than a slow one, at the field that it concerns', async () => {
-  const { account } = await open({ reply: 'bad-credentials', delay: 100, notice: 'remember-expired' });
+  const { bridge } = await open({ reply: 'bad-credentials', delayMs: 100, notice: 'remember-expired' });
   type(phone(), ' 13800138000 ');
   type(password(), ' abcd123');
   fireEvent.click(screen.getByTestId('login-remember'));
@@ -50,8 +52,8 @@ it('shows a quick refusal no sooner than a slow one, at the field that it concer
   expect(phone().readOnly).toBe(true);
   await pass(10);
   expect(submitButton().disabled).toBe(false);
-  expect(account.login.mock.calls).toEqual([
-    [{ phone: '13800138000', password: ' abcd123', remember: true }],
+  expect(bridge.sent('account.login')).toEqual([
+    { phone: '13800138000', password: ' abcd123', remember: true },
   ]);
   expect(document.activeElement).toBe(password());
   expect([phone(), password()].map((field) => field.getAttribute('aria-invalid'))).toEqual(['true', 'true']);
@@ -62,7 +64,7 @@ it('shows a quick refusal no sooner than a slow one, at the field that it concer
 });
 
 it('keeps the form filled while the service cannot be reached, and stays busy once signed in', async () => {
-  const standIn = await open({ reply: 'rejected', notice: 'remember-expired' });
+  const { script } = await open({ reply: 'rejected', notice: 'remember-expired' });
   type(phone(), '13800138000');
   type(password(), 'abcd1234');
   submit();
@@ -72,7 +74,7 @@ it('keeps the form filled while the service cannot be reached, and stays busy on
   );
   expect(screen.queryByTestId('login-expired')).toBe(null);
   expect([phone().value, password().value]).toEqual(['13800138000', 'abcd1234']);
-  standIn.reply = 'ok';
+  script.reply = 'ok';
   submit();
   await pass(0);
   expect(screen.queryByTestId('login-error')).toBe(null);

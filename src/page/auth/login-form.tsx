@@ -2,6 +2,7 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { type FormEvent, useEffect, useState } from 'react';
 import type { AccountFailureReason } from '#shared/account';
 import { Alert, Button, OutlineInput } from '../kit';
+import { reveal } from '../lib/reveal';
 import { BRIDGE_DEPS, Checkbox, loginOnce, type PageDeps, PasswordField, phoneError } from './kit';
 import { useFieldErrors } from './use-field-errors';
 
@@ -81,7 +82,7 @@ export function LoginForm({
         </Alert>
       )}
       {failure && (
-        <Alert severity="error" data-testid="login-error">
+        <Alert ref={reveal} severity="error" data-testid="login-error">
           {lookup(failure)}
         </Alert>
       )}

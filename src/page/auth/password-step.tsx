@@ -1,6 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { FormEvent, ReactNode } from 'react';
 import { Alert, Button } from '../kit';
+import { reveal } from '../lib/reveal';
 import { PasswordField } from './kit';
 import type { AccountInputIds, PhoneSteps } from './use-phone-steps';
 
@@ -50,12 +51,13 @@ export function PasswordStep({
   return (
     <form className="cvl-auth-form" noValidate onSubmit={submit} data-testid={testIds.form}>
       {passwordNotice?.kind === 'error' && (
-        <Alert severity="error" data-testid={testIds.notice}>
+        <Alert ref={reveal} severity="error" data-testid={testIds.notice}>
           {lookup(passwordNotice.key)}
         </Alert>
       )}
       {passwordNotice?.kind === 'expired' && (
         <Alert
+          ref={reveal}
           severity="error"
           data-testid={testIds.notice}
           action={

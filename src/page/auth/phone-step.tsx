@@ -1,6 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { FormEvent, ReactNode } from 'react';
 import { Alert, Button, OutlineInput } from '../kit';
+import { reveal } from '../lib/reveal';
 import type { AccountInputIds, PhoneSteps } from './use-phone-steps';
 
 export interface PhoneStepProps {
@@ -38,7 +39,7 @@ export function PhoneStep({
   return (
     <form className="cvl-auth-form" noValidate onSubmit={submit} data-testid={testIds.form}>
       {phoneNotice?.kind === 'error' && (
-        <Alert severity="error" data-testid={testIds.notice}>
+        <Alert ref={reveal} severity="error" data-testid={testIds.notice}>
           {lookup(phoneNotice.key)}
         </Alert>
       )}

@@ -123,6 +123,7 @@ export function usePhoneSteps({ inputIds, sendSms, verifySms, refusal }: PhoneSt
       const answer = await sendSms(phone.trim());
       setSending(false);
       if (answer.ok) {
+        fields.clear('smsCode');
         const waits = answer.cooldownSeconds > 0;
         setCountdown(waits ? answer.cooldownSeconds : 0);
         setRequestedSeconds(waits ? answer.cooldownSeconds : null);

@@ -12,6 +12,7 @@ export { Badge, type BadgeProps } from './badge/badge';
 export { type BreadcrumbItem, Breadcrumbs, type BreadcrumbsProps } from './breadcrumbs/breadcrumbs';
 export { Button, type ButtonColor, type ButtonProps } from './button/button';
 export { IconButton, type IconButtonProps } from './button/icon-button';
+export { useKeptFocus } from './button/use-kept-focus';
 export {
   Dialog,
   DialogActions,
@@ -25,6 +26,13 @@ export { Drawer, type DrawerProps } from './drawer/drawer';
 export * from './file-icons';
 export * from './icons';
 export { OutlineInput, type OutlineInputProps } from './input/outline-input';
+export {
+  PageCard,
+  PageFrame,
+  type PageFrameProps,
+  PageSection,
+  type PageSectionProps,
+} from './page-frame/page-frame';
 export { type PinDialogView, pinResultToView } from './pin-dialog/pin-dialog-view';
 export { type PinPurpose, PinVerifyDialog, type PinVerifyDialogProps } from './pin-dialog/pin-verify-dialog';
 export { type PinDialogControl, type PinDialogDeps, usePinDialog } from './pin-dialog/use-pin-dialog';
@@ -45,3 +53,4 @@ export {
 } from './source-chooser/source-chooser';
 export * from './status-card';
 export { type TabItem, Tabs, type TabsProps } from './tabs/tabs';
+export { Verbatim } from './verbatim';

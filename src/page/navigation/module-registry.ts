@@ -13,14 +13,17 @@ import {
 } from '../kit/icons';
 import { MODULE_PAGES, type PageDescriptor, unknownModule } from './module-pages';
 
+/** `() => import('../vault').then((files) => files.VaultPage)`: the runtime reads this list, and imports no screen. */
+export type ScreenLoader = () => Promise<ComponentType>;
+
 export interface ModuleDescriptor {
   id: ModuleId;
   /** Without one the rail shows the bare id. */
   labelKey?: TextKey;
   placement: 'main' | 'bottom';
   icon: ComponentType<SizedGlyphProps>;
-  /** The module's screen; until there is one, the content area shows the module's name. */
-  root?: ComponentType;
+  /** The module's screen, loaded when first shown; until there is one, the content area shows the module's name. */
+  root?: ScreenLoader;
   pages: readonly PageDescriptor[];
 }
 

@@ -45,7 +45,7 @@ export function NoticeItem({ notice, unread, picture, answering, onActivate, onA
         <p className="cvl-notice__subject">
           {name && (
             <>
-              <strong>{name}</strong>
+              <strong className="cvl-verbatim">{name}</strong>
               {joint}
             </>
           )}

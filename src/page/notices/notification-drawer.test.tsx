@@ -25,7 +25,10 @@ describe('notices', () => {
     book = { incoming: [incoming] };
     bridge = new BridgeStandIn({
       'conversation.list': () => ({ ok: true, conversations: [] }),
-      'conversation.contacts': () => ({ ok: true, book: { contacts: [], outgoing: [], ...book } }),
+      'conversation.contacts': () => ({
+        ok: true,
+        book: { contacts: [], outgoing: [], ended: [], refreshFailed: false, remarks: 'ok', ...book },
+      }),
       'conversation.pendingSummary': () => {
         throw new Error('no summary');
       },
@@ -34,8 +37,7 @@ describe('notices', () => {
           respond = resolve;
         }),
       'nav.request': () => ({ ok: true, kind: 'ungoverned', moduleId: 'messaging', snapshotRevision: 1 }),
-    });
-    globalThis.cvlClient = bridge.client;
+    }).install();
     runtime = createClientRuntime();
     runtime.atoms.get('space.status').set({ kind: 'not-open' });
     runtime.atoms.get('ui.drawer').set('notifications');

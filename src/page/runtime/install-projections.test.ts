@@ -1,7 +1,7 @@
 import { createRuntime, type Runtime } from '@corvel/page-runtime';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { INITIAL_ATOM_VALUES } from './atoms';
-import { BridgeStandIn } from './bridge-stand-in';
+import { type Answers, BridgeStandIn } from './bridge-stand-in';
 import { clientProjectors } from './client-projectors';
 import { type EventSource, installProjections, type Projector } from './install-projections';
 
@@ -16,8 +16,8 @@ describe('installProjections', () => {
     bridge = new BridgeStandIn();
   });
 
-  const listening = () => [...bridge.listeners.values()].filter(({ size }) => size > 0).length;
-  const install = (answers?: Record<string, () => unknown>) => {
+  const listening = () => bridge.subscriptions.length;
+  const install = (answers?: Answers) => {
     bridge = new BridgeStandIn(answers);
     return installProjections(runtime, bridge.client.events as EventSource, clientProjectors(bridge.client));
   };
@@ -85,7 +85,7 @@ describe('installProjections', () => {
 
   it('asks once more for all the signals that came while it was asking', async () => {
     const answers: ((count: number) => void)[] = [];
-    const ask = vi.fn(() => new Promise((resolve) => answers.push(resolve)));
+    const ask = vi.fn(() => new Promise<number>((resolve) => answers.push(resolve)));
     const installed = install({ 'notifications.unreadCount': ask });
     await vi.waitFor(() => expect(answers).toHaveLength(1));
     answers[0]!(0);

@@ -6,11 +6,11 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { Profiler, StrictMode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { CvlClientDev } from '#shared/cvl-client';
+import type { SpaceStatus } from '#shared/space';
 import type { TaskStatus, TaskView } from '#shared/tasks';
 import { SnackbarStack } from '../kit';
 import { takeSettingsItem } from '../kit/signals';
-import { BridgeStandIn } from '../runtime/bridge-stand-in';
+import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
 import { AppShell } from './app-shell';
 
@@ -39,15 +39,13 @@ describe('AppShell', () => {
 
   beforeEach(() => {
     vi.spyOn(console, 'log').mockImplementation(() => undefined);
-    globalThis.cvlClientDev = { devPanel: false, authPreview: false, pinDialogPreview: '' } as CvlClientDev;
     runtimes = [];
   });
   afterEach(cleanup);
 
-  function start(answers: ConstructorParameters<typeof BridgeStandIn>[0] = {}): void {
+  function start(answers: Answers = {}): void {
     draws = 0;
-    bridge = new BridgeStandIn({ 'reachability.snapshot': () => verdicts, ...answers });
-    globalThis.cvlClient = bridge.client;
+    bridge = new BridgeStandIn({ 'reachability.snapshot': () => verdicts, ...answers }).install();
     const factory = () => {
       runtimes.push(createClientRuntime());
       return runtimes.at(-1)!;
@@ -70,9 +68,8 @@ describe('AppShell', () => {
     await screen.findByTestId('app-shell');
     const runtime = runtimes.at(-1)!;
     await waitFor(() => expect(runtime.lifecycle.current()).toBe('activate'));
-    await waitFor(() =>
-      expect([...bridge.listeners.values()].map(({ size }) => size)).toEqual(Array(14).fill(1)),
-    );
+    await waitFor(() => expect(bridge.subscriptions).toHaveLength(14));
+    expect(new Set(bridge.subscriptions).size).toBe(14);
     expect(runtime.destroyed).toBe(false);
     expect(runtime.lifecycle.history().map(({ next }) => next)).toEqual(['spawn', 'activate']);
   });
@@ -81,7 +78,7 @@ describe('AppShell', () => {
     ['pending', 'overlay-host', ['app-shell', 'auth-shell']],
     ['Unauthenticated', 'auth-shell', ['app-shell']],
     ['Authenticated', 'app-shell', ['auth-shell']],
-  ])('shows by the account: %s', async (authState, shown, hidden) => {
+  ] as const)('shows by the account: %s', async (authState, shown, hidden) => {
     start({ 'account.state': () => ({ authState, maskedPhone: null }) });
     await waitFor(() => expect(bridge.requests).toContain('conversation.status'));
     expect(await screen.findByTestId(shown)).toBeTruthy();
@@ -89,8 +86,7 @@ describe('AppShell', () => {
   });
 
   it('says so when the connection cannot be made, above a module that still shows', async () => {
-    bridge = new BridgeStandIn();
-    globalThis.cvlClient = bridge.client;
+    bridge = new BridgeStandIn().install();
     vi.spyOn(bridge.client.events, 'subscribe').mockImplementation(() => {
       throw new Error('no events');
     });
@@ -149,10 +145,10 @@ describe('AppShell', () => {
   });
 
   it('asks once while the card is being looked at again', async () => {
-    let answer: () => void = () => undefined;
+    let answer: (status: SpaceStatus) => void = () => undefined;
     start({
       'space.status': () => ({ kind: 'no-card' }),
-      'space.recheckConnection': () => new Promise<void>((resolve) => (answer = resolve)),
+      'space.recheckConnection': () => new Promise<SpaceStatus>((resolve) => (answer = resolve)),
     });
     await userEvent.click(await screen.findByTestId('status-device'));
     const action = await screen.findByRole('button', {
@@ -160,7 +156,7 @@ describe('AppShell', () => {
     });
     await userEvent.dblClick(action);
     expect(bridge.requests.filter((method) => method === 'space.recheckConnection')).toHaveLength(1);
-    await act(async () => answer());
+    await act(async () => answer({ kind: 'no-card' }));
     await userEvent.click(action);
     expect(bridge.requests.filter((method) => method === 'space.recheckConnection')).toHaveLength(2);
   });
@@ -174,7 +170,9 @@ describe('AppShell', () => {
     await userEvent.click(
       await screen.findByRole('button', { name: lookup('drawer.card-status.action.recovery') }),
     );
-    await waitFor(() => expect(bridge.requests).toContain('nav.request'));
+    await waitFor(() =>
+      expect(bridge.sent('nav.request')).toEqual([{ moduleId: 'settings', expectedSnapshotRevision: 4 }]),
+    );
     expect(takeSettingsItem()).toBe('loss');
     expect(screen.getByTestId('card-status-drawer').dataset.open).toBe('false');
     expect(screen.getByTestId('module-content').dataset.module).toBe('overview');

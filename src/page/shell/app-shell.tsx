@@ -1,10 +1,8 @@
 import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
-import type { ReactNode } from 'react';
+import { lazy, type ReactNode, Suspense } from 'react';
 import { useSetupNeedWatcher } from '../activation/use-setup-need-watcher';
 import { AuthPage } from '../auth';
-import { ObservabilityPanel } from '../dev/observability-panel';
-import { PinDialogPreview } from '../dev/pin-dialog-preview';
 import { Alert } from '../kit';
 import { ModuleContent } from '../navigation/module-content';
 import { resolveShellRoute } from '../navigation/shell-route';
@@ -17,6 +15,13 @@ import { AuthShell } from './auth-shell';
 import { CardStatusDrawer } from './card-status-drawer';
 import { NavigationRail } from './navigation-rail';
 import { TitleBar } from './title-bar';
+
+const ObservabilityPanel = lazy(async () => ({
+  default: (await import('../dev/observability-panel')).ObservabilityPanel,
+}));
+const PinDialogPreview = lazy(async () => ({
+  default: (await import('../dev/pin-dialog-preview')).PinDialogPreview,
+}));
 
 /** The page's top: follows the main process, and shows what the account's state calls for. */
 export function AppShell() {
@@ -59,9 +64,11 @@ function ProductShell({ spine }: { spine: ProjectionSpine }) {
           <NotificationDrawer />
           <NoticeFeeder />
         </div>
-        {devPanel && <ObservabilityPanel spine={spine} />}
+        <Suspense>{devPanel && <ObservabilityPanel spine={spine} />}</Suspense>
       </div>
-      {isPinPreview(pinDialogPreview) && <PinDialogPreview scenario={pinDialogPreview} />}
+      <Suspense>
+        {isPinPreview(pinDialogPreview) && <PinDialogPreview scenario={pinDialogPreview} />}
+      </Suspense>
       <OverlayHost />
     </div>
   );

@@ -1,5 +1,5 @@
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useEffect, useState } from 'react';
-import { useRipple } from '../../kit';
+import { useKeptFocus, useRipple } from '../../kit';
 import { classNames } from '../../lib/class-names';
 import './checkbox.css';
 import { CheckboxCheckedIcon, CheckboxIcon } from './icons';
@@ -21,10 +21,12 @@ export function Checkbox({
   onKeyDown,
   onKeyUp,
   rootClassName,
+  ref,
   ...rest
 }: CheckboxProps) {
   const [own, setOwn] = useState(defaultChecked);
   const on = checked ?? own;
+  const kept = useKeptFocus(disabled, ref);
   const ripple = useRipple({ center: true, testId: 'checkbox-ripple' });
   const { stop } = ripple;
   useEffect(() => {
@@ -57,6 +59,7 @@ export function Checkbox({
         {ripple.node}
         <input
           {...rest}
+          ref={kept}
           type="checkbox"
           className="cvl-checkbox__input"
           checked={on}

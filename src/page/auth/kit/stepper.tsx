@@ -1,5 +1,5 @@
 import { Fragment } from 'react';
-import { CheckCircleIcon } from '../../kit';
+import { CheckIcon } from '../../kit';
 import { classNames } from '../../lib/class-names';
 import './stepper.css';
 
@@ -32,7 +32,7 @@ export function Stepper({ steps, activeStep, ariaLabel, className }: StepperProp
               data-testid={`stepper-step-${index}`}
             >
               <span className="cvl-stepper__icon" data-testid={`stepper-icon-${index}`}>
-                {state === 'completed' ? <CheckCircleIcon width={24} height={24} /> : index + 1}
+                {state === 'completed' ? <CheckIcon width={16} height={16} /> : index + 1}
               </span>
               <span>
                 {label}

@@ -6,6 +6,7 @@ import { Breadcrumbs } from '../breadcrumbs/breadcrumbs';
 import { FileKindIcon, fileIconKind } from '../file-icons';
 import { ChevronRightIcon, SearchIcon } from '../icons';
 import { OutlineInput } from '../input/outline-input';
+import { Verbatim } from '../verbatim';
 import './asset-picker-list.css';
 
 /** What the picker reads of a folder of the vault. */
@@ -74,7 +75,11 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
       label: lookup('conv.file.assets.root'),
       onClick: listing.path.length > 0 ? () => open(null) : undefined,
     },
-    ...listing.path.map(({ id, name }) => ({ key: id, label: name, onClick: () => open(id) })),
+    ...listing.path.map(({ id, name }) => ({
+      key: id,
+      label: <Verbatim>{name}</Verbatim>,
+      onClick: () => open(id),
+    })),
   ];
 
   return (
@@ -108,7 +113,7 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
                 onClick={() => open(id)}
               >
                 <FileKindIcon kind="folder" width={36} height={36} />
-                <span className="cvl-asset-picker__name">{name}</span>
+                <Verbatim className="cvl-asset-picker__name">{name}</Verbatim>
                 <ChevronRightIcon width={20} height={20} />
               </button>
             </li>
@@ -123,7 +128,7 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
                 onClick={() => onPick(id)}
               >
                 <FileKindIcon kind={fileIconKind(extension)} width={36} height={36} />
-                <span className="cvl-asset-picker__name">{name}</span>
+                <Verbatim className="cvl-asset-picker__name">{name}</Verbatim>
                 <span className="cvl-asset-picker__size cvl-numbers">{formatBytes(size)}</span>
               </button>
             </li>

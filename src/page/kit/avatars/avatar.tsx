@@ -64,6 +64,6 @@ export function Avatar({
 
 export const PersonAvatar = (props: AvatarProps) => (
   <Avatar {...props}>
-    <PersonIcon />
+    <PersonIcon className="cvl-avatar__figure" />
   </Avatar>
 );

@@ -2,6 +2,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { classNames } from '../../lib/class-names';
 import { usePressRipple } from '../ripple/use-ripple';
 import './icon-button.css';
+import { useKeptFocus } from './use-kept-focus';
 
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'aria-label' | 'title'> {
   /** What the button does: its name for assistive technology and its tooltip. */
@@ -23,13 +24,16 @@ export function IconButton({
   type = 'button',
   className,
   children,
+  ref,
   ...rest
 }: IconButtonProps) {
   const { node, press } = usePressRipple({ center: true, testId: 'icon-button-ripple', disabled }, rest);
+  const kept = useKeptFocus(disabled, ref);
   return (
     <button
       {...rest}
       {...press}
+      ref={kept}
       type={type}
       disabled={disabled}
       aria-label={label}

@@ -2,20 +2,20 @@ import { type Ref, type RefObject, useImperativeHandle, useLayoutEffect, useRef 
 import { openLayerAround } from '../layers/focus-return';
 
 /**
- * A button that is disabled while its request runs drops the focus. Until it can be pressed again, the drawer around it
- * keeps the focus, so that Escape still works there; then the button gets it back, unless the focus has found another
+ * A button or checkbox that is disabled while its request runs drops the focus. Until it can be pressed again, the drawer around it
+ * keeps the focus, so that Escape still works there; then it gets it back, unless the focus has found another
  * place by then. A dialog hears Escape without it, and looks for dropped focus itself when its next step appears.
  */
-export function useKeptFocus(
+export function useKeptFocus<Control extends HTMLElement>(
   disabled: boolean,
-  ref: Ref<HTMLButtonElement> | undefined,
-): RefObject<HTMLButtonElement | null> {
-  const button = useRef<HTMLButtonElement>(null);
+  ref: Ref<Control> | undefined,
+): RefObject<Control | null> {
+  const control = useRef<Control>(null);
   const keeper = useRef<HTMLElement | null>(null);
-  useImperativeHandle(ref, () => button.current as HTMLButtonElement);
+  useImperativeHandle(ref, () => control.current as Control);
 
   useLayoutEffect(() => {
-    const own = button.current as HTMLButtonElement;
+    const own = control.current as Control;
     const { activeElement, body } = document;
     if (disabled && activeElement === own) {
       const layer = openLayerAround(own);
@@ -26,5 +26,5 @@ export function useKeptFocus(
       keeper.current = null;
     }
   }, [disabled]);
-  return button;
+  return control;
 }

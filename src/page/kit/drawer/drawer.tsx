@@ -1,4 +1,4 @@
-import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useRef } from 'react';
+import { type FocusEvent, type KeyboardEvent, type ReactNode, useEffectEvent, useId, useRef } from 'react';
 import { classNames } from '../../lib/class-names';
 import { isComposing } from '../../lib/composition';
 import { IconButton } from '../button/icon-button';
@@ -23,6 +23,9 @@ export interface DrawerProps {
 
 const EXIT_MS = 250;
 
+/** In the order in which they opened. */
+const openDrawers: HTMLElement[] = [];
+
 /** The panel at the right edge of the work area, over the page. */
 export function Drawer({
   open,
@@ -38,11 +41,26 @@ export function Drawer({
   const panelRef = useRef<HTMLElement>(null);
   const titleId = useId();
 
+  /** Tab leaves a drawer, and Escape must still close it: the newest one, unless something else takes the key. */
+  const closeFromOutside = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return;
+    if (openDrawers.at(-1) !== panelRef.current || document.querySelector('[aria-modal="true"]:not([inert])'))
+      return;
+    event.preventDefault();
+    onClose();
+  });
+
   useOpening(open, () => {
     const panel = panelRef.current as HTMLElement;
     openLayer(panel, document.activeElement);
     if (takesFocus) panel.focus({ preventScroll: true });
+    openDrawers.push(panel);
+    // On the window, which hears a key after every menu and dialog.
+    const listener = (event: globalThis.KeyboardEvent) => closeFromOutside(event);
+    window.addEventListener('keydown', listener);
     return () => {
+      window.removeEventListener('keydown', listener);
+      openDrawers.splice(openDrawers.indexOf(panel), 1);
       closeLayer(panel);
       if (panel.contains(document.activeElement)) returnFocus(panel);
     };

@@ -18,6 +18,9 @@ const misansFiles = import.meta.glob<string>(
 /** The files with the commonest characters, in which nine tenths of the page's own texts are written. */
 const COMMON_CHUNKS = ['115', '116', '117', '118', '119'];
 
+const FIRST_DRAWING_WAITS_MS = 300;
+const commonLoads: Promise<unknown>[] = [];
+
 /**
  * The common files begin to load here, while the page is still starting. A character that comes later than a tenth of a
  * second is shown in the system's font meanwhile.
@@ -25,7 +28,7 @@ const COMMON_CHUNKS = ['115', '116', '117', '118', '119'];
 function add(family: string, url: string, weight: string, unicodeRange: string, common = false): void {
   const face = new FontFace(family, `url("${url}")`, { weight, unicodeRange, display: 'fallback' });
   document.fonts.add(face);
-  if (common) face.load().catch(() => undefined);
+  if (common) commonLoads.push(face.load().catch(() => undefined));
 }
 
 add('Inter', inter, '100 900', interRanges.latin, true);
@@ -43,3 +46,9 @@ for (const [path, url] of Object.entries(misansFiles)) {
   const weight = MISANS_WEIGHTS[name as keyof typeof MISANS_WEIGHTS];
   if (chunk && range) add('MiSans', url, weight, range, COMMON_CHUNKS.includes(chunk));
 }
+
+/** The first drawing waits for this, or it would show boxes without much of their text. */
+export const commonFontsReady: Promise<unknown> = Promise.race([
+  Promise.all(commonLoads),
+  new Promise((resolve) => setTimeout(resolve, FIRST_DRAWING_WAITS_MS)),
+]);

@@ -1,7 +1,16 @@
-import { type ComponentProps, type KeyboardEvent, type MouseEvent, type ReactNode, useId } from 'react';
+import {
+  type ChangeEvent,
+  type ComponentProps,
+  type CompositionEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useId,
+} from 'react';
 import { classNames } from '../../lib/class-names';
 import { isComposing } from '../../lib/composition';
 import './outline-input.css';
+import { hasWideDigits, makeDigitsPlain } from './plain-digits';
 
 export interface OutlineInputProps extends Omit<ComponentProps<'input'>, 'size'> {
   label: string;
@@ -16,6 +25,7 @@ export interface OutlineInputProps extends Omit<ComponentProps<'input'>, 'size'>
   labelHidden?: boolean;
 }
 
+/** In a field for a phone number, or with the input mode "numeric", full-width digits become plain ones. */
 export function OutlineInput({
   label,
   size = 'md',
@@ -30,12 +40,15 @@ export function OutlineInput({
   labelHidden = false,
   'aria-describedby': describedBy,
   onKeyDown,
+  onChange,
+  onCompositionEnd,
   ...rest
 }: OutlineInputProps) {
   const ownId = useId();
   const inputId = id ?? ownId;
   const helperId = `${inputId}-helper`;
   const helped = helperText !== undefined && helperText !== null && helperText !== false;
+  const takesDigits = rest.type === 'tel' || rest.inputMode === 'numeric';
 
   /** The whole frame belongs to the field: a press beside the input goes to the input. */
   function focusInput(event: MouseEvent<HTMLDivElement>) {
@@ -48,6 +61,18 @@ export function OutlineInput({
     // Without this, the Enter that picks a word could also send the form.
     if (event.key === 'Enter' && isComposing(event)) event.preventDefault();
     onKeyDown?.(event);
+  }
+
+  /** A text that an input method is still composing must stay as it is. */
+  function change(event: ChangeEvent<HTMLInputElement>) {
+    const composing = (event.nativeEvent as InputEvent).isComposing;
+    if (takesDigits && !composing && hasWideDigits(event.target.value)) makeDigitsPlain(event.target);
+    else onChange?.(event);
+  }
+
+  function endComposition(event: CompositionEvent<HTMLInputElement>) {
+    if (takesDigits) makeDigitsPlain(event.currentTarget);
+    onCompositionEnd?.(event);
   }
 
   return (
@@ -78,6 +103,8 @@ export function OutlineInput({
           aria-invalid={error || undefined}
           aria-describedby={classNames(helped && helperId, describedBy) || undefined}
           onKeyDown={keyDown}
+          onChange={change}
+          onCompositionEnd={endComposition}
         />
         {rightIcon && <Adornment side="right">{rightIcon}</Adornment>}
         <fieldset className="cvl-input-outline__outline" aria-hidden="true">

@@ -114,7 +114,7 @@ export function SelectField<Value extends string>({
               style={option.depth ? { paddingLeft: 8 + 16 * option.depth } : undefined}
               onClick={() => choose(option)}
             >
-              <span className="cvl-select__option-label">{option.label}</span>
+              <span className="cvl-select__option-label cvl-verbatim">{option.label}</span>
               {selected && <CheckIcon className="cvl-select__check" />}
             </PopoverMenuItem>
           );

@@ -9,10 +9,12 @@ export type StatusTone = 'primary' | 'success' | 'neutral' | 'warning' | 'error'
 export interface StatusCardProps {
   title: string;
   description?: string;
-  /** Colours the figure, nothing else. */
+  /** Colours figure and mark, nothing else. */
   tone?: StatusTone;
   /** A glyph of 56 px. */
   icon?: ReactNode;
+  /** A glyph before the title, in the tone's colour. While `busy` the spinner has its place. */
+  mark?: ReactNode;
   busy?: boolean;
   /** The one next step. */
   action?: { label: string; onClick: () => void; loading?: boolean };
@@ -29,6 +31,7 @@ export function StatusCard({
   description = '',
   tone = 'primary',
   icon,
+  mark,
   busy = false,
   action,
   state,
@@ -51,6 +54,11 @@ export function StatusCard({
           {busy && (
             <span className="cvl-status-card__busy" data-testid="status-card-busy">
               <CircularProgress size={24} />
+            </span>
+          )}
+          {!busy && mark && (
+            <span className="cvl-status-card__mark" data-tone={tone} aria-hidden="true">
+              {mark}
             </span>
           )}
           {title}

@@ -1,5 +1,6 @@
-import { type AvatarColor, FileKindIcon, fileIconKind, PersonAvatar, PRESET_AVATARS } from '..';
-import { Show } from './show';
+import { type AvatarColor, FileKindIcon, fileIconKind, PersonAvatar, PRESET_AVATARS } from '../../kit';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 const EXTENSIONS = ['', 'docx', 'xlsx', 'pptx', 'pdf', 'png', 'mp3', 'mp4', 'zip', 'ai', 'psd'];
 const KINDS = ['folder' as const, ...EXTENSIONS.map(fileIconKind)];
@@ -14,7 +15,7 @@ const COLORS: AvatarColor[] = [
   'error',
 ];
 
-export function PictureSection() {
+function PictureSection() {
   return (
     <>
       {[24, 36, 72].map((size) => (
@@ -42,3 +43,5 @@ export function PictureSection() {
     </>
   );
 }
+
+export const section: Section = { title: 'File pictures, avatars', Content: PictureSection };

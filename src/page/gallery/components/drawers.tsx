@@ -1,9 +1,12 @@
-import { useState } from 'react';
-import { Button, Drawer, OutlineInput } from '..';
-import { Show } from './show';
+import { useId, useState } from 'react';
+import { Button, Dialog, DialogActions, DialogTitle, Drawer, OutlineInput } from '../../kit';
+import type { Section } from '../section';
+import { Show } from '../show';
 
-export function DrawerSection() {
+function DrawerSection() {
   const [open, setOpen] = useState<'card' | 'notices' | null>(null);
+  const [asking, setAsking] = useState(false);
+  const titleId = useId();
   return (
     <Show name="two drawers in one work area" column>
       <div className="gallery-work-area">
@@ -17,6 +20,9 @@ export function DrawerSection() {
           </Button>
           <Button variant="outline" onClick={() => setOpen(open === 'notices' ? null : 'notices')}>
             通知
+          </Button>
+          <Button variant="outline" data-testid="open-over-drawer" onClick={() => setAsking(true)}>
+            对话框
           </Button>
           <OutlineInput className="gallery-field" label="页面内容" />
         </div>
@@ -36,6 +42,14 @@ export function DrawerSection() {
           <p>没有新的通知。</p>
         </Drawer>
       </div>
+      <Dialog open={asking} labelledBy={titleId} onEscape={() => setAsking(false)}>
+        <DialogTitle id={titleId}>抽屉保持打开</DialogTitle>
+        <DialogActions>
+          <Button onClick={() => setAsking(false)}>关闭</Button>
+        </DialogActions>
+      </Dialog>
     </Show>
   );
 }
+
+export const section: Section = { title: 'Drawer', Content: DrawerSection };

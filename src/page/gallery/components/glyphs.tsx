@@ -1,13 +1,14 @@
 import type { ComponentType } from 'react';
-import * as icons from '../icons';
-import { Show } from './show';
+import * as icons from '../../kit/icons';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 type Glyph = ComponentType<{ width?: number; height?: number }>;
 
 const { StrokeIcon, FilledIcon, DuotoneIcon, FilledPathIcon, ...glyphs } = icons;
 const SIZES = [14, 16, 20, 24, 40, 56];
 
-export function GlyphSection() {
+function GlyphSection() {
   return (
     <>
       <Show name={SIZES.map((size) => `${size} px`).join(', ')}>
@@ -28,3 +29,5 @@ export function GlyphSection() {
     </>
   );
 }
+
+export const section: Section = { title: 'Glyphs', Content: GlyphSection };

@@ -1,8 +1,9 @@
-import { Show } from './show';
+import type { Section } from '../section';
+import { Show } from '../show';
 
-const SHADES = ['lighter', 'light', 'main', 'dark', 'darker'];
+const SHADES = ['lighter', 'light', 'glyph', 'main', 'dark', 'darker'];
 
-export function ThemeSection() {
+function ThemeSection() {
   return (
     <>
       {['primary', 'secondary', 'info', 'success', 'warning', 'error'].map((role) => (
@@ -57,3 +58,5 @@ function Swatch({ name, color }: { name: string; color: string }) {
     </div>
   );
 }
+
+export const section: Section = { title: 'Theme', Content: ThemeSection };

@@ -6,8 +6,9 @@ import {
   type SpaceViewState,
   StatusCard,
   WorkspaceModuleIcon,
-} from '..';
-import { Show } from './show';
+} from '../../kit';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 const ACTIONS = {
   open: 'space.action.open',
@@ -31,7 +32,7 @@ function StateCard({ state, loading = false }: { state: SpaceViewState; loading?
   );
 }
 
-export function StatusCardSection() {
+function StatusCardSection() {
   return (
     <>
       <Show name="every state of the card and its space" column>
@@ -50,3 +51,5 @@ export function StatusCardSection() {
     </>
   );
 }
+
+export const section: Section = { title: 'Status card', Content: StatusCardSection };

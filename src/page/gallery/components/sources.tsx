@@ -1,7 +1,14 @@
 import { useState } from 'react';
 import type { SpaceStatus } from '#shared/space';
-import { AssetPickerList, type PickerListing, SourceChooser, type SourceChooserTexts, useSnackbar } from '..';
-import { Show } from './show';
+import {
+  AssetPickerList,
+  type PickerListing,
+  SourceChooser,
+  type SourceChooserTexts,
+  useSnackbar,
+} from '../../kit';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 const TEXTS: SourceChooserTexts = {
   localTitle: 'assets.import.source.local',
@@ -43,7 +50,7 @@ const CONTRACTS: PickerListing = {
   assets: [{ id: '4', name: '租赁合同', extension: 'docx', size: 91_000 }],
 };
 
-export function SourceSection() {
+function SourceSection() {
   const [listing, setListing] = useState(ROOT);
   const { show } = useSnackbar();
   return (
@@ -77,3 +84,5 @@ export function SourceSection() {
     </>
   );
 }
+
+export const section: Section = { title: 'Sources and asset picker', Content: SourceSection };

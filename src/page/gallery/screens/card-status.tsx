@@ -4,7 +4,8 @@ import type { SpaceStatus } from '#shared/space';
 import { createClientRuntime } from '../../runtime/create-client-runtime';
 import { CardStatusDrawer } from '../../shell/card-status-drawer';
 import { StatusBar } from '../../shell/status-bar';
-import { Show } from './show';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 /** One for each state of the card indicator that a status leads to. */
 const STATUSES: readonly SpaceStatus[] = [
@@ -23,7 +24,7 @@ const STATUSES: readonly SpaceStatus[] = [
 ];
 
 /** The card in the title bar and its drawer, each over a runtime of its own. */
-export function CardStatusSection() {
+function CardStatusSection() {
   return (
     <div className="gallery-grid">
       {STATUSES.map((status) => (
@@ -51,3 +52,5 @@ function CardStatus({ status }: { status: SpaceStatus }) {
     </Show>
   );
 }
+
+export const section: Section = { title: 'Card in the title bar', Content: CardStatusSection };

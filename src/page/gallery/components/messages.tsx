@@ -1,5 +1,6 @@
-import { Alert, Button, type Severity, useSnackbar } from '..';
-import { Show } from './show';
+import { Alert, Button, type Severity, useSnackbar } from '../../kit';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 const SEVERITIES: readonly Severity[] = ['info', 'success', 'warning', 'error'];
 const TEXTS = {
@@ -9,7 +10,7 @@ const TEXTS = {
   error: '没有保存成功。来源文件没有改变，可以重试。',
 };
 
-export function MessageSection() {
+function MessageSection() {
   const { show } = useSnackbar();
   return (
     <>
@@ -55,3 +56,5 @@ export function MessageSection() {
     </>
   );
 }
+
+export const section: Section = { title: 'Alerts and messages', Content: MessageSection };

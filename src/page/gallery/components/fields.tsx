@@ -1,8 +1,9 @@
 import { useState } from 'react';
-import { OutlineInput, SelectField, type SelectOption } from '..';
-import { FileKindIcon } from '../file-icons';
-import { SearchIcon } from '../icons';
-import { Show } from './show';
+import { OutlineInput, SelectField, type SelectOption } from '../../kit';
+import { FileKindIcon } from '../../kit/file-icons';
+import { SearchIcon } from '../../kit/icons';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 const FOLDERS: SelectOption[] = [
   { value: '', label: '个人资产' },
@@ -12,7 +13,7 @@ const FOLDERS: SelectOption[] = [
   { value: 'd', label: '照片', depth: 1, icon: <FileKindIcon kind="folder" /> },
 ];
 
-export function FieldSection() {
+function FieldSection() {
   const [text, setText] = useState('年度报告');
   const [folder, setFolder] = useState('a');
   const [drive, setDrive] = useState('M:');
@@ -99,3 +100,5 @@ export function FieldSection() {
     </>
   );
 }
+
+export const section: Section = { title: 'Fields', Content: FieldSection };

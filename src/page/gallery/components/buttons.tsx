@@ -1,4 +1,4 @@
-import { Badge, Button, type ButtonColor, CircularProgress, IconButton } from '..';
+import { Badge, Button, type ButtonColor, CircularProgress, IconButton } from '../../kit';
 import {
   BellIcon,
   CloseIcon,
@@ -8,13 +8,14 @@ import {
   PlugIcon,
   TrashIcon,
   UploadIcon,
-} from '../icons';
-import { Show } from './show';
+} from '../../kit/icons';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 const COLORS: ButtonColor[] = ['primary', 'secondary', 'info', 'success', 'warning', 'error', 'black'];
 const VARIANTS = ['filled', 'soft', 'outline', 'text'] as const;
 
-export function ButtonSection() {
+function ButtonSection() {
   return (
     <>
       {VARIANTS.map((variant) => (
@@ -126,3 +127,5 @@ export function ButtonSection() {
     </>
   );
 }
+
+export const section: Section = { title: 'Buttons, badge, spinner', Content: ButtonSection };

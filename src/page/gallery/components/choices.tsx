@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Breadcrumbs, Button, IconButton, Popover, PopoverMenuItem, type TabItem, Tabs } from '..';
+import { Breadcrumbs, Button, IconButton, Popover, PopoverMenuItem, type TabItem, Tabs } from '../../kit';
 import {
   DetailsIcon,
   EditIcon,
@@ -7,8 +7,9 @@ import {
   MoveToFolderIcon,
   TrashIcon,
   VaultModuleIcon,
-} from '../icons';
-import { Show } from './show';
+} from '../../kit/icons';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 const KINDS: TabItem[] = [
   { value: 'all', label: '全部', count: 128, filled: true },
@@ -19,7 +20,7 @@ const KINDS: TabItem[] = [
   { value: 'other', label: '其他' },
 ];
 
-export function ChoiceSection() {
+function ChoiceSection() {
   const [tab, setTab] = useState('contracts');
   const [row, setRow] = useState<HTMLElement | null>(null);
   const [picker, setPicker] = useState<HTMLElement | null>(null);
@@ -102,3 +103,5 @@ export function ChoiceSection() {
     </>
   );
 }
+
+export const section: Section = { title: 'Tabs, menus, breadcrumbs', Content: ChoiceSection };

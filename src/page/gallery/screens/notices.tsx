@@ -6,7 +6,8 @@ import { buildNotices } from '../../notices/notices';
 import { NotificationDrawer } from '../../notices/notification-drawer';
 import { createClientRuntime } from '../../runtime/create-client-runtime';
 import { StatusBar } from '../../shell/status-bar';
-import { Show } from './show';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 const agoIso = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
 
@@ -41,7 +42,7 @@ const ENTRY: ConversationEntry = {
 };
 
 /** Every kind of notice at once. */
-export function NoticeSection() {
+function NoticeSection() {
   const [runtime] = useState(createClientRuntime);
   useEffect(() => {
     const conv = {
@@ -79,3 +80,5 @@ export function NoticeSection() {
     </Show>
   );
 }
+
+export const section: Section = { title: 'Notices', Content: NoticeSection };

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import type { SpacePinResult } from '#shared/space';
-import { Button, PinVerifyDialog, usePinDialog } from '..';
-import { Show } from './show';
+import { Button, PinVerifyDialog, usePinDialog } from '../../kit';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 /** Stands for the card: what it says to each PIN. */
 const ANSWERS: Record<string, SpacePinResult> = {
@@ -11,7 +12,7 @@ const ANSWERS: Record<string, SpacePinResult> = {
   '44444444': { ok: false, reason: 'unknown' },
 };
 
-export function PinSection() {
+function PinSection() {
   const [verified, setVerified] = useState(0);
   const pin = usePinDialog({
     verify: async (value) => {
@@ -31,3 +32,5 @@ export function PinSection() {
     </Show>
   );
 }
+
+export const section: Section = { title: 'Card PIN', Content: PinSection };

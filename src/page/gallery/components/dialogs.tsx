@@ -10,13 +10,14 @@ import {
   Popover,
   PopoverMenuItem,
   SelectField,
-} from '..';
-import { MoreVerticalIcon, MoveToFolderIcon, TrashIcon } from '../icons';
-import { Show } from './show';
+} from '../../kit';
+import { MoreVerticalIcon, MoveToFolderIcon, TrashIcon } from '../../kit/icons';
+import type { Section } from '../section';
+import { Show } from '../show';
 
 type Which = 'move' | 'delete' | 'text' | null;
 
-export function DialogSection() {
+function DialogSection() {
   const [which, setWhich] = useState<Which>(null);
   const [menu, setMenu] = useState<HTMLElement | null>(null);
   const [folder, setFolder] = useState('a');
@@ -127,3 +128,5 @@ export function DialogSection() {
     </Show>
   );
 }
+
+export const section: Section = { title: 'Dialogs', Content: DialogSection };
