@@ -21,9 +21,8 @@ export interface CardLookups {
   replacementOf(cardSn: string): Promise<ReplacementInfo | null>;
 }
 
-/** The card that was sent for an open data recovery. */
+/** The open data recovery that a card was sent for. */
 export interface ReplacementContext {
-  cardSn: string;
   caseId: string;
   oldCardSn?: string;
 }
@@ -80,7 +79,7 @@ async function classifyByService(
 
 /** An account that has a card takes another only as the replacement that was sent for it. */
 function classifyReplacement(
-  { cardSn, activated }: CardReading,
+  { activated }: CardReading,
   cardTail: string,
   partial: boolean,
   info: ReplacementInfo | null,
@@ -92,7 +91,7 @@ function classifyReplacement(
     const replacementStage = status === 'ready' ? 'ready' : 'delivery-verification';
     return {
       result: { outcome: 'replacement-card', replacementStage, partial, cardTail },
-      replacement: { cardSn, caseId: info.case.caseId, oldCardSn },
+      replacement: { caseId: info.case.caseId, oldCardSn },
     };
   }
   const notReplacement = status === 'other-card' || status === 'not-yet';
