@@ -126,3 +126,36 @@ it('loads a key again that the card no longer knows', async () => {
   expect(ring.keys.openCount()).toBe(0);
   expect(await opened(ring, key, await sealWithKey(ring, key, 1, TEXT, 'test'))).toBe('hello');
 });
+
+it('never seals under a foreign key whose load the card has carried out but not answered', async () => {
+  const { ring, keyrings, program } = encryption;
+  const other = keyrings.create();
+  const otherKey = await newKey(other);
+  await other.keys.clear();
+  const key = await newKey(ring);
+  await sealWithKey(ring, key, 0, TEXT, 'test');
+
+  // Inside an operation, so that no presence read sees the card go.
+  await encryption.watched.clientCard.real!.gate.run(async () => {
+    program.card.pull();
+    program.card.insert();
+  });
+  program.card.fault({ fn: 'QCRDGmImportSessionKey', call: 1, how: 'silent-after' });
+  other.keys.acquire(otherKey.keyId, otherKey.wrap).catch(() => undefined);
+  await soon(() => expect(encryption.calls('QCRDGmImportSessionKey')).toBe(1));
+
+  await expect(sealWithKey(ring, key, 1, TEXT, 'test')).rejects.toMatchObject({ reason: 'card' });
+  const sealed = await sealWithKey(ring, key, 2, TEXT, 'test');
+  expect(await opened(keyrings.create(), key, sealed)).toBe('hello');
+});
+
+it('makes keys for a card that was given back to its owner', async () => {
+  const { program, keyrings } = encryption;
+  for (const _turn of ['away', 'back']) {
+    program.card.swap();
+    encryption.giveCard();
+  }
+  const key = await newKey(keyrings.create());
+  const ring = keyrings.create();
+  expect(await opened(ring, key, await sealWithKey(ring, key, 0, TEXT, 'test'))).toBe('hello');
+});

@@ -71,6 +71,20 @@ it('sends a code only to a whole number, and the next one only after the wait', 
   expect(bridge.sent('account.sendRegisterSms')).toHaveLength(1);
 });
 
+it.each<[AccountFailureReason | 'rejected', string]>([
+  ['rate-limited', '获取验证码过于频繁，请稍后再试。'],
+  ['rejected', '暂时无法确认验证码请求是否完成。'],
+])('says why no code came when its request ended "%s", until the next one is sent', async (reply, text) => {
+  openRegistration();
+  type('register-phone-input', PHONE);
+  script.reply = reply;
+  await press('register-send-sms');
+  expect(see('register-notice')?.textContent).toContain(text);
+  script.reply = 'ok';
+  await press('register-send-sms');
+  expect(screen.queryByText(text, { exact: false })).toBeNull();
+});
+
 it('asks for a new proof only when the number has changed', async () => {
   openRegistration();
   type('register-phone-input', PHONE);

@@ -2,7 +2,7 @@
 import { lookup } from '@corvel/i18n';
 import type { Runtime } from '@corvel/page-runtime';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
-import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { Contact, RelationshipActionResult } from '#shared/conversation';
@@ -19,12 +19,15 @@ describe('notices', () => {
   let bridge: BridgeStandIn;
   let runtime: Runtime;
   let book: { incoming: Contact[] };
+  /** The list of conversations is answered once this has settled. */
+  let listed: Promise<void>;
   let respond: (result: RelationshipActionResult) => void;
 
   beforeEach(() => {
     book = { incoming: [incoming] };
+    listed = Promise.resolve();
     bridge = new BridgeStandIn({
-      'conversation.list': () => ({ ok: true, conversations: [] }),
+      'conversation.list': () => listed.then(() => ({ ok: true, conversations: [] })),
       'conversation.contacts': () => ({
         ok: true,
         book: { contacts: [], outgoing: [], ended: [], refreshFailed: false, remarks: 'ok', ...book },
@@ -75,6 +78,37 @@ describe('notices', () => {
     await waitFor(() => expect(runtime.atoms.get('nav.section').get()).toBe('messaging'));
     expect(takeConversationTarget()).toEqual({ kind: 'contacts', tab: 'incoming' });
     expect(item.dataset.unread).toBeUndefined();
+  });
+
+  it('keep to the latest reading when an older one is answered after it', async () => {
+    let answerOlder = () => {};
+    listed = new Promise((resolve) => {
+      answerOlder = resolve;
+    });
+    book = { incoming: [] };
+    ready(1);
+    const turn = () => act(() => new Promise<void>((resolve) => setTimeout(resolve)));
+    await turn();
+    listed = Promise.resolve();
+    book = { incoming: [incoming] };
+    ready(2);
+    await waitFor(() => expect(kinds()).toEqual(['request']));
+    answerOlder();
+    await turn();
+    expect(kinds()).toEqual(['request']);
+  });
+
+  it('are new again when they come back after they were seen', () => {
+    const show = (kind: 'pin-required' | 'not-open') =>
+      act(() => runtime.atoms.get('space.status').set({ kind }));
+    const isUnread = () => screen.getByTestId('notice-item').dataset.unread !== undefined;
+    show('pin-required');
+    fireEvent.click(screen.getByTestId('notice-item'));
+    act(() => runtime.atoms.get('ui.drawer').set('notifications'));
+    expect(isUnread()).toBe(false);
+    show('not-open');
+    show('pin-required');
+    expect(isUnread()).toBe(true);
   });
 
   it('answer a request in place, once, and look again afterwards', async () => {
