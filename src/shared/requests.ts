@@ -52,7 +52,7 @@ export type RequestMethod = keyof Requests;
 export type RequestParams<M extends RequestMethod> = Requests[M]['params'];
 export type RequestResult<M extends RequestMethod> = Requests[M]['result'];
 
-/** `unknown` describes nothing either. */
+/** A result of `unknown` counts as undescribed too. */
 export type DescribedMethod = {
   [M in RequestMethod]: Undescribed extends RequestResult<M> ? never : M;
 }[RequestMethod];

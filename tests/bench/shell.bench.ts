@@ -67,7 +67,7 @@ export default async function bench(): Promise<void> {
         await compare(
           20,
           1,
-          () => (cvlClient.vault.preview as unknown as (params: object) => Promise<unknown>)({}),
+          () => cvlClient.vault.preview({ assetId: 'any' }),
           () => bare.echo('preview'),
         ),
       ]);
