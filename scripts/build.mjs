@@ -1,6 +1,15 @@
 // Builds the client into dist/: main process, card host program, server simulator, bridge script, page.
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
@@ -77,6 +86,7 @@ async function buildAside() {
     },
     ssr: { noExternal: [/^@corvel\//] },
   });
+  copyFileSync(join(root, 'src/main/icon.ico'), join(dist, 'main', 'icon.ico'));
   await bundle({
     ...common,
     build: {
@@ -103,6 +113,7 @@ async function buildAside() {
       target: 'chrome120',
       assetsInlineLimit: 0,
       chunkSizeWarningLimit: 4000,
+      rollupOptions: { input: ['index.html', 'question.html'].map((page) => join(root, 'src/page', page)) },
     },
   });
 }

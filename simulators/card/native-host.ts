@@ -1,3 +1,4 @@
+import '@corvel/desktop/guard-process';
 import { pathToFileURL } from 'node:url';
 import { toNative } from '@corvel/windows-files';
 import { serveCalls } from './card-host';

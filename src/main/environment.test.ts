@@ -26,3 +26,16 @@ it.each([
   const env = readEnvironment({ CVL_WORKSPACE_INSTALL_DIR: value }, { ...app, installed });
   expect(env.installDir).toBe(expected);
 });
+
+it.each([
+  ['http://localhost:5173', true, true],
+  ['http://127.0.0.1:5173/', true, true],
+  ['https://pages.example', true, false],
+  ['http://localhost@pages.example', true, false],
+  ['http://127.0.0.1.pages.example', true, false],
+  ['no address', true, false],
+  ['https://pages.example', false, true],
+])('takes the page from %s when installed is %s: %s', (url, installed, taken) => {
+  const env = readEnvironment({ CVL_DEV_SERVER_URL: url }, { ...app, installed });
+  expect(env.devServerUrl).toBe(taken ? url : undefined);
+});

@@ -54,7 +54,7 @@ export function readEnvironment(
       debug: env.CVL_DEBUG_PRESENCE === '1',
     },
     devPanel: env.CVL_DEVPANEL === '1',
-    devServerUrl: env.CVL_DEV_SERVER_URL || undefined,
+    devServerUrl: devServerOf(env.CVL_DEV_SERVER_URL, app.installed),
   };
 }
 
@@ -62,6 +62,14 @@ export function readEnvironment(
 export function pathOf(value: string | undefined): string | undefined {
   if (!value) return undefined;
   return /^[A-Za-z]:[\\/]/.test(value) ? value : toWindows(resolve(value));
+}
+
+/** Its page gets the bridge, so an installed build takes none from another computer. */
+function devServerOf(url: string | undefined, installed: boolean): string | undefined {
+  if (!url || !installed) return url || undefined;
+  const address = URL.parse(url);
+  const isHere = ['localhost', '127.0.0.1', '[::1]'].includes(address?.hostname ?? '');
+  return isHere && /^https?:$/.test(address?.protocol ?? '') ? url : undefined;
 }
 
 function periodOf(value: string | undefined, otherwise: number): number {

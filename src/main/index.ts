@@ -4,6 +4,7 @@
  * area whose wiring takes more than a few lines has a wiring function there, which takes the context.
  */
 
+import '@corvel/desktop/guard-process';
 import { createChromiumDesktop } from '@corvel/desktop/chromium';
 import { log } from '@corvel/log';
 import { windowsFiles } from '@corvel/windows-files';

@@ -1,5 +1,6 @@
+import { readdirSync } from 'node:fs';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { type OpenDesktop, openDesktop } from './open-desktop';
+import { type OpenDesktop, openDesktop, processOf } from './open-desktop';
 
 let open: OpenDesktop;
 let greetings = 0;
@@ -14,22 +15,36 @@ beforeAll(async () => {
 });
 afterAll(() => open.stop());
 
-it('shows the page again after its process broke down', async () => {
+it('loads the page again when its connection broke, without taking that for closing', async () => {
+  const closing = vi.fn();
+  const end = open.window.onClose(closing);
+  await expect.poll(() => greetings, { timeout: 10_000 }).toBe(1);
+  process.kill(await processOf(open.page, 'network.mojom.NetworkService'), 'SIGKILL');
+  await expect.poll(() => greetings, { timeout: 20_000 }).toBe(2);
+  expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('lost its connection'));
+  expect(closing).not.toHaveBeenCalled();
+  end();
+});
+
+it('shows the page again after its process broke down, and keeps no report of what it held', async () => {
   const cdp = await open.page.context().newCDPSession(open.page);
   cdp.send('Page.crash').catch(() => undefined);
-  await expect.poll(() => greetings, { timeout: 10_000 }).toBe(2);
+  await expect.poll(() => greetings, { timeout: 10_000 }).toBe(3);
+  const reports = () =>
+    readdirSync(open.folder, { recursive: true }).filter((name) => `${name}`.endsWith('.dmp'));
+  await expect.poll(reports, { timeout: 10_000 }).toEqual([]);
   expect(open.window.isDestroyed()).toBe(false);
 });
 
 it('opens the window again after the browser was killed', async () => {
-  process.kill(await browserOf(open), 'SIGKILL');
-  await expect.poll(() => greetings, { timeout: 20_000 }).toBe(3);
+  process.kill(await processOf(open.page, 'browser'), 'SIGKILL');
+  await expect.poll(() => greetings, { timeout: 20_000 }).toBe(4);
   expect(open.window.isDestroyed()).toBe(false);
 });
 
 it('lets a closing window go when its browser ends first', async () => {
   const other = await openDesktop({ bridge: '' });
-  const browser = await browserOf(other);
+  const browser = await processOf(other.page, 'browser');
   vi.mocked(console.warn).mockClear();
   process.kill(browser, 'SIGKILL');
   other.window.close();
@@ -37,11 +52,3 @@ it('lets a closing window go when its browser ends first', async () => {
   await other.stop();
   expect(console.warn).not.toHaveBeenCalledWith(expect.stringContaining('started again'));
 });
-
-async function browserOf({ page }: OpenDesktop): Promise<number> {
-  const cdp = await page.context().browser()?.newBrowserCDPSession();
-  const { processInfo = [] } = (await cdp?.send('SystemInfo.getProcessInfo')) ?? {};
-  const id = processInfo.find(({ type }) => type === 'browser')?.id;
-  if (!id) throw new Error('the browser has no process');
-  return id;
-}

@@ -1,4 +1,13 @@
-import { chmodSync, cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -43,6 +52,7 @@ export async function openDesktop(options: OpenDesktopOptions): Promise<OpenDesk
   mkdirSync(join(folder, 'dist', 'main'));
   write('package.json', '{"version": "1.2.3"}');
   write('dist/renderer/index.html', PAGE);
+  write('dist/renderer/question.html', '<!doctype html><title>Question</title>');
   write('dist/renderer/page.js', options.script ?? '');
   if (options.page) cpSync(options.page, join(folder, 'dist', 'renderer'), { recursive: true });
   write('dist/bridge.js', options.bridge);
@@ -94,14 +104,28 @@ export async function openDesktop(options: OpenDesktopOptions): Promise<OpenDesk
   };
 }
 
-async function debugPort(folder: string): Promise<string> {
+/** Of the browser that was started as that one, counted from 0, among those that still run. */
+export async function debugPort(folder: string, which = 0): Promise<string> {
   const profiles = join(folder, 'data', 'CvlClient', 'window');
   for (;;) {
-    const profile = readdirSync(profiles)[0] ?? '';
     try {
+      const made = (name: string) => statSync(join(profiles, name, 'DevToolsActivePort')).mtimeMs;
+      const profile = readdirSync(profiles).sort((a, b) => made(a) - made(b))[which] ?? '';
       return readFileSync(join(profiles, profile, 'DevToolsActivePort'), 'utf8').split('\n')[0] ?? '';
     } catch {
       await pause(20);
     }
   }
+}
+
+/** The id of one of the processes behind a page. */
+export async function processOf(
+  page: Page,
+  kind: 'browser' | 'network.mojom.NetworkService',
+): Promise<number> {
+  const cdp = await page.context().browser()?.newBrowserCDPSession();
+  const { processInfo = [] } = (await cdp?.send('SystemInfo.getProcessInfo')) ?? {};
+  const id = processInfo.find(({ type }) => type === kind)?.id;
+  if (!id) throw new Error(`there is no such process: ${kind}`);
+  return id;
 }

@@ -1,4 +1,5 @@
-import { connect } from 'node:net';
+import { createSocket } from 'node:dgram';
+import { type AddressInfo, connect, createServer } from 'node:net';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type OpenDesktop, openDesktop } from './open-desktop';
 
@@ -136,6 +137,70 @@ it('lets nothing in but what its own folder serves', async () => {
     return violations;
   });
   expect(refused.sort()).toEqual(['connect-src', 'img-src', 'script-src-elem', 'style-src-attr']);
+});
+
+it('lets the page open no direct connection', async () => {
+  const heard: string[] = [];
+  const udp = createSocket('udp4').on('message', () => heard.push('udp'));
+  const tcp = createServer((socket) => {
+    heard.push('tcp');
+    socket.destroy();
+  });
+  await new Promise<void>((done) => udp.bind(0, done));
+  await new Promise<void>((done) => tcp.listen(0, '0.0.0.0', done));
+  const servers = [
+    `stun:127.0.0.2:${udp.address().port}`,
+    `turn:127.0.0.2:${(tcp.address() as AddressInfo).port}?transport=tcp`,
+  ];
+  await open.page.evaluate(async (urls) => {
+    const peer = new RTCPeerConnection({ iceServers: [{ urls, username: 'secret', credential: 'secret' }] });
+    peer.createDataChannel('out');
+    await peer.setLocalDescription();
+    for (let waited = 0; waited < 3000 && peer.iceGatheringState !== 'complete'; waited += 50) {
+      await new Promise((done) => setTimeout(done, 50));
+    }
+    peer.close();
+  }, servers);
+  udp.close();
+  tcp.close();
+  expect(heard).toEqual([]);
+});
+
+it('lets the page not even ask for camera, microphone or place', async () => {
+  const allowed = await open.page.evaluate(
+    `['camera', 'microphone', 'geolocation', 'clipboard-write'].filter((name) => document.featurePolicy.allowsFeature(name))`,
+  );
+  expect(allowed).toEqual(['clipboard-write']);
+});
+
+it('feels the title bar through a backdrop, but not through what stands on it', async () => {
+  await open.page.evaluate(() => {
+    for (const style of [
+      'inset: 0 0 auto; height: 40px; app-region: drag',
+      'inset: 0',
+      'top: 0; left: 300px; width: 200px; height: 200px; app-region: no-drag',
+    ]) {
+      const layer = document.body.appendChild(
+        Object.assign(document.createElement('div'), { className: 'layer' }),
+      );
+      layer.style.cssText = `position: fixed; ${style}`;
+    }
+  });
+  const changes: string[] = [];
+  const ends = (['maximize', 'unmaximize'] as const).map((event) =>
+    open.window.on(event, () => changes.push(event)),
+  );
+  await expect.poll(() => open.window.isMaximized(), { timeout: 10_000 }).toBe(true);
+  changes.length = 0;
+  // Each of them that counts turns the window's state round: only one may.
+  for (const [x, y] of [
+    [400, 20],
+    [100, 20],
+  ] as const)
+    await open.page.mouse.dblclick(x, y);
+  await expect.poll(() => changes, { timeout: 10_000 }).toEqual(['unmaximize']);
+  for (const end of ends) end();
+  await open.page.evaluate("for (const layer of document.querySelectorAll('.layer')) layer.remove()");
 });
 
 it.each<[string, boolean, string[]]>([

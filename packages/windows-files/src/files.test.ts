@@ -20,6 +20,14 @@ describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders
     rmSync(base, { recursive: true });
   });
 
+  it('makes folders that no other user can enter', async () => {
+    await files.mkdir('M:\\made\\below');
+    await files.writeFileAtomic('M:\\written\\file', 'one');
+    for (const folder of ['M:\\made', 'M:\\made\\below', 'M:\\written']) {
+      expect((await files.stat(folder)).mode & 0o777).toBe(0o700);
+    }
+  });
+
   it('opens, links, renames and resolves files on a drive of their own', async () => {
     await files.writeFileAtomic('M:\\report.pdf', 'one');
     await files.link('M:\\report.pdf', 'm:/copy.pdf');

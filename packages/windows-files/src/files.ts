@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { constants, createReadStream, type Dirent, existsSync, type ReadStream, type Stats } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { driveEntry, driveOf, toNative, toWindows } from './mapping';
+import { driveEntry, driveOf, OWN_FOLDERS, toNative, toWindows } from './mapping';
 
 export interface VolumeStats {
   totalBytes: number;
@@ -85,7 +85,7 @@ export const windowsFiles = {
     under(path, async (native) => {
       const name = `.w-${randomBytes(6).toString('hex')}.tmp`;
       const temporary = join(dirname(native), name);
-      await fs.mkdir(dirname(native), { recursive: true });
+      await fs.mkdir(dirname(native), OWN_FOLDERS);
       beingWritten.add(name);
       try {
         const file = await fs.open(temporary, 'wx');
@@ -110,7 +110,7 @@ export const windowsFiles = {
 
   /** Makes the folders above it too. */
   mkdir: async (path: string): Promise<void> => {
-    await under(path, (native) => fs.mkdir(native, { recursive: true }));
+    await under(path, (native) => fs.mkdir(native, OWN_FOLDERS));
   },
   readdir: (path: string): Promise<string[]> => under(path, (native) => fs.readdir(native)),
   readdirEntries: (path: string): Promise<Dirent[]> =>

@@ -9,6 +9,9 @@ import { join, sep, win32 } from 'node:path';
  */
 const onWindows = process.platform === 'win32';
 
+/** How folders are made: with those above them, and for this user alone. */
+export const OWN_FOLDERS = { recursive: true, mode: 0o700 } as const;
+
 interface DriveEntry {
   /** Native folder behind the letter. */
   folder: string;
@@ -46,7 +49,7 @@ function mappedLetters(): string[] {
 /** Puts a folder behind a drive letter. Not on Windows, where volumes are mounted by their drivers. */
 export function mapDrive(letter: string, folder: string, totalBytes?: number): void {
   if (onWindows || !/^[A-BD-Z]$/.test(letter)) throw new Error(`drive ${letter} cannot be mapped`);
-  mkdirSync(tableFolder(), { recursive: true });
+  mkdirSync(tableFolder(), OWN_FOLDERS);
   const entry: DriveEntry = totalBytes === undefined ? { folder } : { folder, totalBytes };
   const temporary = `${entryFile(letter)}.${process.pid}.tmp`;
   writeFileSync(temporary, JSON.stringify(entry));

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
-import { toNative } from './mapping';
+import { OWN_FOLDERS, toNative } from './mapping';
 
 /** Small files whose state must be settled before anything else happens. */
 export const smallFiles = {
@@ -27,7 +27,7 @@ export const smallFiles = {
   replace: (path: string, data: string | Uint8Array): void => {
     const native = toNative(path);
     const temporary = `${native}.tmp`;
-    mkdirSync(dirname(native), { recursive: true });
+    mkdirSync(dirname(native), OWN_FOLDERS);
     const file = openSync(temporary, 'w', 0o600);
     try {
       writeFileSync(file, data);

@@ -45,7 +45,7 @@ export class Store {
   }
 
   open(): void {
-    mkdirSync(this.folder, { recursive: true });
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 });
     const path = join(this.folder, 'records.log');
     const changes = existsSync(path) ? this.read(path) : 0;
     const records = [...this.collections.values()].reduce((sum, { size }) => sum + size, 0);

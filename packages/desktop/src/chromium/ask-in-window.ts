@@ -3,7 +3,7 @@ import { lookup } from '@corvel/i18n';
 import type { DialogAnswer, DialogQuestion } from './dialogs';
 import type { WindowAnswer, WindowQuestion } from './window-question';
 
-/** Puts a dialog's question into the client's own window. */
+/** Puts a dialog's question into a window of the client's own. */
 export async function askInWindow(
   question: DialogQuestion,
   ask: (question: WindowQuestion) => Promise<WindowAnswer>,

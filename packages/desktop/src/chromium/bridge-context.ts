@@ -1,7 +1,7 @@
 import type { BridgeHost, ExposedApi } from '../bridge-host';
 import type { ApiShape, CrossingEnd } from './crossing';
 import type { MessageHead, ValueCodec } from './values';
-import type { GripNews } from './window-grip';
+import type { GripNews, Room } from './window-grip';
 
 /*
  * Runs in the page's process, from its source text: it must use nothing from outside itself but its parameters and
@@ -22,7 +22,8 @@ export interface BridgeSettings {
 export type WindowNews =
   | GripNews
   | { what: 'title-double-click' }
-  | { what: 'focus' | 'blur' | 'resized' | 'shown' }
+  | { what: 'focus' | 'blur' }
+  | { what: 'changed'; room: Room }
   | { what: 'key'; key: string; control: boolean; meta: boolean; shift: boolean };
 
 export type Tell = (news: WindowNews) => void;
@@ -89,7 +90,9 @@ export function bridgeContext(
   const connect = (secret: string): void => {
     const next = new WebSocket(settings.socket, [settings.protocol, secret]);
     next.binaryType = 'arraybuffer';
-    const read = codec.reader(receive);
+    const read = codec.reader(receive, (head) => {
+      if (head?.kind === 'answer') receive({ ...head, ok: false }, 'the answer could not be read');
+    });
     next.onmessage = (event) => {
       if (typeof event.data !== 'string') end.carry(event.data, event);
       read(event.data);
@@ -129,8 +132,16 @@ export function bridgeContext(
   const tell: Tell = (news) => post({ kind: 'window' }, news);
   addEventListener('focus', () => tell({ what: 'focus' }));
   addEventListener('blur', () => tell({ what: 'blur' }));
-  addEventListener('resize', () => tell({ what: 'resized' }));
-  document.addEventListener('visibilitychange', () => tell({ what: 'shown' }));
+  const changed = () =>
+    tell({
+      what: 'changed',
+      room: { width: screen.availWidth, height: screen.availHeight, scale: devicePixelRatio },
+    });
+  addEventListener('resize', changed);
+  document.addEventListener('DOMContentLoaded', changed);
+  document.addEventListener('visibilitychange', changed);
+  // Another screen, or other settings of the same one.
+  (screen as Screen & EventTarget).addEventListener('change', changed);
   if (settings.watchKeys) {
     addEventListener(
       'keydown',

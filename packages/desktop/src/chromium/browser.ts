@@ -8,9 +8,15 @@ import { log } from '@corvel/log';
 import { findBrowser } from '../find-browser.mjs';
 import { DevToolsPipe } from './devtools-pipe';
 import { applicationData } from './folders';
-import { dressWindow, type WindowDress } from './x11-windows';
+import { iconPixels } from './icon-file';
+import { dressWindow, keepIcon, type WindowDress } from './x11-windows';
 
 const CLASS_NAME = 'Corvel';
+const CRASHES = 'crashes';
+
+export function hasScreen(env: NodeJS.ProcessEnv): boolean {
+  return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+}
 
 /** X11 wherever there is one: only there can the title bar be taken away. */
 function screenArguments(env: NodeJS.ProcessEnv): string[] {
@@ -32,6 +38,8 @@ export interface BrowserOptions {
   url: string;
   width: number;
   height: number;
+  /** Where on the screen the window's middle is to be. */
+  middle?: { x: number; y: number };
   /** Folder that holds the throw-away profiles. */
   profiles: string;
 }
@@ -46,7 +54,7 @@ export class Browser {
 
   private constructor(
     readonly process: ChildProcess,
-    profile: string,
+    private readonly profile: string,
   ) {
     const [, , , input, output] = process.stdio;
     this.pipe = new DevToolsPipe(input as Writable, output as Readable);
@@ -65,7 +73,7 @@ export class Browser {
   /** The window's number on an X11 display, for dialogs that belong to it. */
   displayWindow: number | null = null;
 
-  /** Without the system's title bar, which the page draws itself, and never too small. */
+  /** Tells an X11 display what the browser has no words for. */
   async dress(look: WindowDress): Promise<void> {
     if (!process.env.DISPLAY) return;
     const isOurs = (className: string, pid: number) =>
@@ -74,7 +82,32 @@ export class Browser {
       this.displayWindow = await dressWindow(isOurs, look, process.env);
       if (this.displayWindow === null) log.warn('[desktop] the window was not found on the display');
     } catch (error) {
-      log.warn('[desktop] the title bar stays', error);
+      log.warn('[desktop] the display did not take the look of the window', error);
+    }
+  }
+
+  /** Once the window is dressed: on an X11 display, in all the sizes of that icon file. */
+  async showIcon(file: string): Promise<void> {
+    if (this.displayWindow === null) return;
+    try {
+      await keepIcon(this.displayWindow, iconPixels(readFileSync(file)), this.ended, process.env);
+    } catch (error) {
+      log.warn('[desktop] the window has no icon', error);
+    }
+  }
+
+  /** A crash report holds what the page held. The browser keeps its folders for the next one. */
+  async removeCrashReports(): Promise<void> {
+    try {
+      for (const entry of await readdir(join(this.profile, CRASHES), {
+        recursive: true,
+        withFileTypes: true,
+      })) {
+        if (entry.name.endsWith('.dmp')) await rm(join(entry.parentPath, entry.name), { force: true });
+      }
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
+        log.warn('[desktop] a crash report stays', error);
     }
   }
 
@@ -98,6 +131,8 @@ export class Browser {
       '--guest',
       // The browser has nobody to talk to but this client; what its maker's services would ask for fails.
       `--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE ${new URL(options.url).hostname}`,
+      // Direct connections to other computers need no name, and no content policy holds them back.
+      '--webrtc-ip-handling-policy=disable_non_proxied_udp',
       '--lang=zh-CN',
       '--no-first-run',
       '--no-default-browser-check',
@@ -115,6 +150,7 @@ export class Browser {
       // A page that is covered or minimised still has events to follow and passwords to forget.
       '--disable-renderer-backgrounding',
       `--window-size=${options.width},${options.height}`,
+      ...placeArguments(options),
       `--class=${CLASS_NAME}`,
       ...screenArguments(process.env),
       // Chromium refuses its sandbox to root, and would say so in a bar across the window.
@@ -124,15 +160,23 @@ export class Browser {
     // The browser has no use for the client's own settings.
     const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('CVL_')));
     const program = findBrowser();
-    if (!program) throw new Error('No browser found: install Chromium, or name one in CVL_BROWSER.');
+    if (!program) {
+      log.error('[desktop] no browser found: install Chromium, or name one in CVL_BROWSER');
+      throw new Error('no browser');
+    }
     const child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // A crash report holds what the page held: it must go with the profile.
-      env: { ...env, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes') },
+      env: { ...env, BREAKPAD_DUMP_LOCATION: join(profile, CRASHES) },
       windowsHide: false,
     });
     return new Browser(child, profile);
   }
+}
+
+function placeArguments({ middle, width, height }: BrowserOptions): string[] {
+  if (!middle) return [];
+  return [`--window-position=${Math.round(middle.x - width / 2)},${Math.round(middle.y - height / 2)}`];
 }
 
 /** The browser named in a setting may be a script that starts the real one. */

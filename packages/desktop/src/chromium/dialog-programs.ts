@@ -119,16 +119,24 @@ $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 if ($dialog.ShowDialog($owner) -eq 'OK') { [Console]::Write($dialog.FileName) }
 `;
 
+const POWERSHELL_MESSAGE = `
+Add-Type -AssemblyName System.Windows.Forms
+$question = $env:CORVEL_QUESTION | ConvertFrom-Json
+[Windows.Forms.MessageBox]::Show($question.message, $question.title, 'OK', 'Warning')
+`;
+
 /** The question goes in by the environment: unlike a command line, no other user can read that. */
-export async function askPowerShell(question: FileQuestion): Promise<DialogAnswer> {
-  const script = Buffer.from(POWERSHELL_PICKER, 'utf16le').toString('base64');
+function runPowerShell(script: string, question: DialogQuestion): Promise<ProgramEnd> {
+  const args = ['-NoProfile', '-STA', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')];
   const env = { ...process.env, CORVEL_QUESTION: JSON.stringify(question) };
-  const { output } = await runProgram(
-    windowsTool('powershell.exe'),
-    ['-NoProfile', '-STA', '-EncodedCommand', script],
-    {
-      env,
-    },
-  );
-  return pathIn(output);
+  return runProgram(windowsTool('powershell.exe'), args, { env });
+}
+
+export async function askPowerShell(question: FileQuestion): Promise<DialogAnswer> {
+  return pathIn((await runPowerShell(POWERSHELL_PICKER, question)).output);
+}
+
+/** With the system's own button, so it can only tell, not ask. */
+export async function tellByPowerShell(question: MessageQuestion): Promise<void> {
+  await runPowerShell(POWERSHELL_MESSAGE, question);
 }

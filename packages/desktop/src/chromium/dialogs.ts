@@ -35,7 +35,7 @@ export interface DialogOwner {
 }
 
 export function createDialogs(env: NodeJS.ProcessEnv, owner: DialogOwner): DesktopDialogs {
-  const askMessage = messageProgram(env, owner) ?? owner.askInWindow;
+  const askMessage = messageProgram(env, owner.window) ?? owner.askInWindow;
   const askFile = fileProgram(env, owner) ?? owner.askInWindow;
   const pick = async (kind: FileQuestion['kind'], { defaultPath, title, filters }: PickerOptions) => {
     const path = defaultPath === undefined ? undefined : nativeProposal(defaultPath);
@@ -83,12 +83,15 @@ function namedProgram(env: NodeJS.ProcessEnv): Ask<DialogQuestion> | null {
   };
 }
 
-function messageProgram(env: NodeJS.ProcessEnv, owner: DialogOwner): Ask<MessageQuestion> | null {
+export function messageProgram(
+  env: NodeJS.ProcessEnv,
+  owner: DialogOwner['window'],
+): Ask<MessageQuestion> | null {
   const named = namedProgram(env);
   if (named) return named;
   // Others can't give a box buttons of its own and the harmless one as default.
   const zenity = findProgram('zenity', env);
-  return zenity === null ? null : (question) => askZenity(zenity, question, owner.window());
+  return zenity === null ? null : (question) => askZenity(zenity, question, owner());
 }
 
 function fileProgram(env: NodeJS.ProcessEnv, owner: DialogOwner): Ask<FileQuestion> | null {

@@ -1,20 +1,24 @@
 import { readFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { log } from '@corvel/log';
-import { toWindows } from '@corvel/windows-files';
+import { toNative, toWindows } from '@corvel/windows-files';
 import type { Cancellable, Desktop, DesktopApp, DesktopWindows, PageChannels } from '..';
 import { mayGoOn, Signal } from '../signal';
 import { askInWindow } from './ask-in-window';
 import { startChild } from './child';
 import { createDialogs } from './dialogs';
 import { applicationData, documentsFolder } from './folders';
+import { isDiskFull, tellDiskFull } from './full-disk';
 import { InstanceLock } from './instance-lock';
 import { createPower } from './power';
 import { createProtectedStorage } from './protected-storage';
+import { askInOwnWindow } from './question-window';
 import { createShell } from './shell';
 import { valueCodec } from './values';
 import { ChromiumWindow, type WindowHost } from './window';
+
+/** How often a window's browser that breaks down is started again. */
+const LIVES = 5;
 
 export interface ChromiumDesktopOptions {
   /** Native folder of the main script; the program's folder lies two levels above it. */
@@ -38,6 +42,7 @@ function pageVariables(env: NodeJS.ProcessEnv): Record<string, string> {
 export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDesktopOptions): Desktop {
   const env = process.env;
   const programDir = join(mainScriptDir, '..', '..');
+  const questionPage = join(mainScriptDir, '..', 'renderer', 'question.html');
   const codec = valueCodec();
 
   const live = new Map<number, ChromiumWindow>();
@@ -61,8 +66,14 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
 
   const nativeUserData = () => join(applicationData(env), name);
 
-  const host = (): WindowHost => ({
-    profiles: join(nativeUserData(), 'window'),
+  const profiles = () => join(nativeUserData(), 'window');
+  /** The message about a start that failed; the process lasts until it has been read. */
+  let lastWords: Promise<void> | undefined;
+
+  const host = (bridgeScript: string): WindowHost => ({
+    profiles: profiles(),
+    bridgeScript: () => readFileSync(toNative(bridgeScript), 'utf8'),
+    lives: LIVES,
     env: pageVariables(env),
     onRequest: (channel, value, window, own) => {
       const responder = responders.get(channel);
@@ -70,7 +81,8 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
       return responder(value, window.pageId, own);
     },
     onFocus: (window) => focused.raise(window),
-    onClosed: (window) => {
+    onClosed: (window, failure) => {
+      if (failure) onFailure(failure);
       live.delete(window.pageId);
       leaving.add(window);
       void window.whenGone().then(() => leaving.delete(window));
@@ -79,6 +91,14 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
       else allClosed.raise();
     },
   });
+
+  /** Gives whether the user is told the cause. */
+  function onFailure(failure: unknown): boolean {
+    process.exitCode = 1;
+    if (!isDiskFull(failure, nativeUserData())) return false;
+    lastWords ??= tellDiskFull(env, questionPage);
+    return true;
+  }
 
   const power = createPower(env);
 
@@ -89,6 +109,7 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
     await Promise.all([...leaving].map((window) => window.whenGone()));
     power.stop();
     lock.release();
+    await lastWords;
     (options.exit ?? (() => process.exit()))();
   }
 
@@ -111,7 +132,11 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
     get userDataDir() {
       return toWindows(nativeUserData());
     },
-    requestSingleInstanceLock: () => lock.take(nativeUserData(), process.argv.slice(2)),
+    requestSingleInstanceLock: () =>
+      lock.take(nativeUserData(), process.argv.slice(2)).catch((error: unknown) => {
+        if (onFailure(error)) return false;
+        throw error;
+      }),
     onSecondInstance: (listener) => secondInstance.on(listener),
     holdSecondStarts: () => lock.holdSecondStarts(),
     whenReady: async (continuation) => {
@@ -141,7 +166,7 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
 
   const windows: DesktopWindows = {
     create: (windowOptions) => {
-      const window = new ChromiumWindow(++lastPage, windowOptions, host());
+      const window = new ChromiumWindow(++lastPage, windowOptions, host(windowOptions.bridgeScript));
       live.set(window.pageId, window);
       created.raise(window);
       return window;
@@ -165,11 +190,10 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
     },
     dialogs: createDialogs(env, {
       window: () => frontWindow()?.displayWindow ?? null,
-      askInWindow: async (question) => {
-        const window = frontWindow();
-        if (window) return askInWindow(question, (asked) => window.ask(asked), documentsFolder(env));
-        log.warn(`[desktop] nothing here can ask: ${question.title}`);
-        return {};
+      askInWindow: (question) => {
+        const owner = frontWindow();
+        const place = { page: questionPage, profiles: profiles(), icon: owner?.options.icon, owner };
+        return askInWindow(question, (asked) => askInOwnWindow(asked, place), documentsFolder(env));
       },
     }),
     shell: createShell(env, async (text) => {

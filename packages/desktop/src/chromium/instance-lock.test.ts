@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -60,5 +60,15 @@ it.skipIf(process.platform === 'win32')(
     expect(taken.filter((granted) => granted)).toHaveLength(1);
     await vi.waitFor(() => expect(heard).toHaveLength(11));
     expect(readdirSync(folder)).toEqual(['lock.8']);
+  },
+);
+
+it.skipIf(process.platform === 'win32')(
+  'starts beside an old lock that cannot be deleted, in a folder that is then closed to others',
+  async () => {
+    mkdirSync(join(folder, 'lock.3'), { recursive: true, mode: 0o755 });
+    expect(await start([]).take(folder, [])).toBe(true);
+    expect(await start([]).take(folder, [])).toBe(false);
+    expect(statSync(folder).mode & 0o777).toBe(0o700);
   },
 );

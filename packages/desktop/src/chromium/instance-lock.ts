@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, openSync, readdirSync, rmSync } from 'node:fs';
+import { chmodSync, mkdirSync, openSync, readdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -27,13 +27,14 @@ export class InstanceLock {
       return true;
     }
     mkdirSync(folder, { recursive: true, mode: 0o700 });
+    // Also one that was there before.
+    chmodSync(folder, 0o700);
     const short = shortPath(folder);
     for (;;) {
       const last = lockNumbers(folder).at(-1) ?? 0;
       if (last > 0 && (await this.tellHolder(lockFile(short, last), commandLine))) return false;
       if (!(await this.listen(lockFile(short, last + 1)))) continue;
-      for (const number of lockNumbers(folder))
-        if (number <= last) rmSync(lockFile(folder, number), { force: true });
+      for (const number of lockNumbers(folder)) if (number <= last) removeOld(lockFile(folder, number));
       return true;
     }
   }
@@ -96,6 +97,14 @@ function tell(path: string, commandLine: readonly string[]): Promise<boolean> {
     socket.once('error', () => done(false));
     socket.once('close', () => done(false));
   });
+}
+
+function removeOld(file: string): void {
+  try {
+    rmSync(file);
+  } catch {
+    // It may stay: only the highest number counts.
+  }
 }
 
 function lockNumbers(folder: string): number[] {

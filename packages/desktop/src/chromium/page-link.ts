@@ -1,14 +1,20 @@
+import { log } from '@corvel/log';
 import type { WebSocket } from 'ws';
 import type { WindowNews } from './bridge-context';
 import type { PageServer } from './page-server';
-import { type MessageHead, valueCodec } from './values';
+import { valueCodec } from './values';
 
 const codec = valueCodec();
+
+/** A document that goes closes its socket too; by then the next one has usually asked for its own. */
+const BROKEN_AFTER_MS = 1000;
 
 export interface PageLinkHost {
   /** `own` is false once the document that asks is no longer the one that the window shows. */
   onRequest(channel: string, value: unknown, own: boolean): Promise<unknown>;
   onNews(news: WindowNews): void;
+  /** The socket closed a while ago, and no other document has come since. */
+  onBroken(): void;
 }
 
 /** The socket between the main process and the document that a window shows now. */
@@ -44,25 +50,34 @@ export class PageLink {
   private talk(socket: WebSocket): void {
     this.socket = socket;
     socket.binaryType = 'arraybuffer';
-    const read = codec.reader((head, value) => {
-      if (head.kind === 'call') void this.answer(socket, head.id, head.channel, value);
-      else if (head.kind === 'window') this.host.onNews(value as WindowNews);
-    });
+    const read = codec.reader(
+      (head, value) => {
+        if (head.kind === 'call') void this.answer(socket, head.id, head.channel, value);
+        else if (head.kind === 'window') this.host.onNews(value as WindowNews);
+      },
+      (head) => {
+        log.warn('[desktop] a message of the page could not be read');
+        if (head?.kind === 'call') reply(socket, head.id, false, 'the request could not be read');
+      },
+    );
     socket.on('message', (data: ArrayBuffer, isBinary) => {
       read(isBinary ? data : Buffer.from(data).toString('utf8'));
     });
     socket.on('error', () => undefined);
+    socket.on('close', () => {
+      setTimeout(() => this.socket === socket && this.host.onBroken(), BROKEN_AFTER_MS).unref();
+    });
   }
 
   private async answer(socket: WebSocket, id: number, channel: string, value: unknown): Promise<void> {
-    const reply = (head: MessageHead, result: unknown) => {
-      for (const part of codec.write(head, result)) socket.send(part);
-    };
     try {
-      const result = await this.host.onRequest(channel, value, this.socket === socket);
-      reply({ kind: 'answer', id, ok: true }, result);
+      reply(socket, id, true, await this.host.onRequest(channel, value, this.socket === socket));
     } catch (error) {
-      reply({ kind: 'answer', id, ok: false }, error instanceof Error ? error.message : String(error));
+      reply(socket, id, false, error instanceof Error ? error.message : String(error));
     }
   }
+}
+
+function reply(socket: WebSocket, id: number, ok: boolean, value: unknown): void {
+  for (const part of codec.write({ kind: 'answer', id, ok }, value)) socket.send(part);
 }

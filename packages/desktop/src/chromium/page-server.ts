@@ -29,6 +29,32 @@ const TYPES: Record<string, string> = {
   '.txt': 'text/plain; charset=utf-8',
 };
 
+/** What a page may ask the browser for, and ours never does. */
+const REFUSED_PERMISSIONS = [
+  'accelerometer',
+  'camera',
+  'clipboard-read',
+  'display-capture',
+  'geolocation',
+  'gyroscope',
+  'hid',
+  'identity-credentials-get',
+  'idle-detection',
+  'local-fonts',
+  'magnetometer',
+  'microphone',
+  'midi',
+  'otp-credentials',
+  'payment',
+  'publickey-credentials-create',
+  'publickey-credentials-get',
+  'screen-wake-lock',
+  'serial',
+  'usb',
+  'window-management',
+  'xr-spatial-tracking',
+];
+
 export type SocketListener = (socket: WebSocket) => void;
 
 /**
@@ -128,6 +154,7 @@ export class PageServer {
     if (extname(file) === '.html') {
       await this.opening;
       response.setHeader('content-security-policy', this.contentPolicy());
+      response.setHeader('permissions-policy', REFUSED_PERMISSIONS.map((name) => `${name}=()`).join(', '));
     }
     response.setHeader('content-type', TYPES[extname(file)] ?? 'application/octet-stream');
     if (request.method === 'HEAD') response.end();

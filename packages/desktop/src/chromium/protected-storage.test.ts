@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -31,4 +31,11 @@ it('refuses what was changed, or protected by somebody else', () => {
 it('says so when it can keep no key', () => {
   writeFileSync(join(folder, 'file'), '');
   expect(createProtectedStorage(() => join(folder, 'file', 'below')).isAvailable()).toBe(false);
+});
+
+it('removes the copy of the key that a killed run left', () => {
+  createProtectedStorage(() => folder).isAvailable();
+  writeFileSync(join(folder, 'protected-storage.key.4711.tmp'), 'key');
+  createProtectedStorage(() => folder).isAvailable();
+  expect(readdirSync(folder)).toEqual(['protected-storage.key']);
 });

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto';
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { windowsTool } from '@corvel/windows-files';
@@ -35,6 +35,7 @@ export function createProtectedStorage(folder: () => string): ProtectedStorage {
   function key(): Buffer {
     const place = folder();
     if (cached?.folder !== place) {
+      removeDrafts(place);
       const stored = readOrMake(join(place, 'protected-storage.key'));
       const secret = onWindows ? dataProtection('Unprotect', stored) : stored;
       const bound = hkdfSync('sha256', secret, onWindows ? '' : computerId(), 'corvel protected storage', 32);
@@ -76,6 +77,17 @@ function computerId(): string {
     }
   }
   return hostname();
+}
+
+/** Of a run that was killed while it made the key: they hold one. */
+function removeDrafts(folder: string): void {
+  try {
+    for (const name of readdirSync(folder)) {
+      if (/^protected-storage\.key\.\d+\.tmp$/.test(name)) rmSync(join(folder, name));
+    }
+  } catch {
+    // No folder yet, or the next start tries again.
+  }
 }
 
 function readOrMake(file: string): Buffer {

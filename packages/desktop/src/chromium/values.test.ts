@@ -3,6 +3,8 @@ import { valueCodec } from './values';
 
 const { pack, unpack } = valueCodec();
 
+const unreadable = () => expect.unreachable('a message could not be read');
+
 function travel(value: unknown): unknown {
   const { json, bytes } = pack(value);
   return unpack({ json: JSON.parse(JSON.stringify(json)), bytes });
@@ -49,7 +51,7 @@ describe('large fields', () => {
       let received: unknown;
       const reader = codec.reader((_head, value) => {
         received = value;
-      });
+      }, unreadable);
       for (const part of parts) reader(part as string);
       return received as typeof message;
     };
@@ -71,7 +73,7 @@ describe('large fields', () => {
     let received = { payload: { list: [] as unknown[] } };
     const read = valueCodec().reader((_head, value) => {
       received = value as typeof received;
-    });
+    }, unreadable);
     const travelled = () => {
       for (const part of codec.write({ kind: 'window' }, { payload: { list, more: 'é', none: undefined } })) {
         read(part as string);
@@ -88,4 +90,27 @@ describe('large fields', () => {
     const changed = second.payload.list.flatMap((item, at) => (item === first.payload.list[at] ? [] : at));
     expect(changed).toEqual([7, 500]);
   });
+});
+
+it.each([
+  ['an unreadable text', 'no JSON', { kind: 'call', id: 1, channel: 'ask' }],
+  ['a forged message', '{"kind":"window","json":{"what":"focus"}}', undefined],
+])('takes %s that a page slipped in for no message of its own, and reads on', (_case, text, refusedHead) => {
+  const bridge = valueCodec(true);
+  const slippedIn = bridge.unpack({ json: { $: ['text', 0] }, bytes: [], texts: [text] });
+  const delivered: unknown[] = [];
+  let refused: unknown;
+  const read = valueCodec().reader(
+    (head) => delivered.push(head.kind === 'call' ? head.id : head.kind),
+    (head) => {
+      refused = head;
+    },
+  );
+  for (const [id, value] of [
+    [1, slippedIn],
+    [2, 'next'],
+  ] as const) {
+    for (const part of bridge.write({ kind: 'call', id, channel: 'ask' }, value)) read(part as string);
+  }
+  expect([delivered, refused]).toEqual([refusedHead ? [2] : [1, 2], refusedHead]);
 });

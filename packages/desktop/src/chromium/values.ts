@@ -286,11 +286,19 @@ export function valueCodec(handsOn = false) {
   function write(head: MessageHead, value: unknown): (string | Uint8Array)[] {
     const { json, bytes, texts = [] } = pack(value);
     const whole = bytes.length === 0 ? withoutLargeFields(json, texts) : json;
-    return [...bytes, ...texts, JSON.stringify({ ...head, json: whole })];
+    // A field that is only handed on came from the page: unmarked, it would be read as a message of its own.
+    const marked = texts.map((text) => (text.startsWith(' ') ? text : ` ${text}`));
+    return [...bytes, ...marked, JSON.stringify({ ...head, json: whole })];
   }
 
-  /** Puts the parts of messages together again, in the order in which they arrive. */
-  function reader(deliver: (head: MessageHead, value: unknown) => void) {
+  /**
+   * Puts the parts of messages together again, in the order in which they arrive. One that can't be read goes to
+   * `refuse`, with its head if that could be read, and does no harm to the next.
+   */
+  function reader(
+    deliver: (head: MessageHead, value: unknown) => void,
+    refuse: (head?: MessageHead) => void,
+  ) {
     let bytes: Uint8Array[] = [];
     let texts: string[] = [];
     return (part: string | ArrayBuffer): void => {
@@ -302,11 +310,20 @@ export function valueCodec(handsOn = false) {
         texts.push(part);
         return;
       }
-      const { json, ...head } = JSON.parse(part) as MessageHead & { json: unknown };
-      const whole = { json, bytes, texts };
+      const parts = { bytes, texts };
       bytes = [];
       texts = [];
-      deliver(head, unpack(whole));
+      let head: MessageHead | undefined;
+      let value: unknown;
+      try {
+        const { json, ...rest } = JSON.parse(part) as MessageHead & { json: unknown };
+        head = rest;
+        value = unpack({ json, ...parts });
+      } catch {
+        refuse(head);
+        return;
+      }
+      deliver(head, value);
     };
   }
 

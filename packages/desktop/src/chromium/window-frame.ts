@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { WindowOptions } from '..';
 import type { Params } from './devtools-pipe';
-import { type Bounds, type GripNews, WindowGrip } from './window-grip';
+import { type Bounds, type GripNews, type Room, type SmallestSize, WindowGrip } from './window-grip';
 
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
@@ -14,17 +14,16 @@ export class WindowFrame {
   private beforeMinimized: WindowState = 'normal';
   /** Maximised from the start, the window never had its normal size. */
   private unsized = false;
+  private room: Room | null = null;
   private readonly grip: WindowGrip;
 
   constructor(
-    private readonly options: WindowOptions,
+    private readonly options: Pick<WindowOptions, 'width' | 'height' | 'minWidth' | 'minHeight' | 'hidden'>,
     private readonly send: Send,
     private readonly onChange: (event: 'maximize' | 'unmaximize') => void,
   ) {
-    const { minWidth, minHeight } = options;
     this.grip = new WindowGrip({
-      minWidth,
-      minHeight,
+      smallest: () => this.smallest,
       normalBounds: () => this.normalBounds(),
       move: (bounds) => this.moveTo(bounds),
     });
@@ -32,6 +31,27 @@ export class WindowFrame {
 
   get state(): WindowState {
     return this.current;
+  }
+
+  /** It ends at the screen's work area: what lay beyond could not be reached. */
+  get smallest(): SmallestSize {
+    const { minWidth, minHeight } = this.options;
+    const { width = minWidth, height = minHeight } = this.room ?? {};
+    return { minWidth: Math.min(minWidth, width), minHeight: Math.min(minHeight, height) };
+  }
+
+  async middle(): Promise<{ x: number; y: number }> {
+    const { left, top, width, height } = await this.read();
+    return { x: left + width / 2, y: top + height / 2 };
+  }
+
+  /** Gives the window that height, as far as the screen allows, around a point or in the middle of the screen. */
+  async fit(wanted: number, middle?: { x: number; y: number }): Promise<void> {
+    const { width } = this.options;
+    const room = this.room ?? { width, height: wanted };
+    const height = Math.min(wanted, room.height);
+    const { x, y } = middle ?? { x: room.width / 2, y: room.height / 2 };
+    await this.moveTo({ left: Math.round(x - width / 2), top: Math.round(y - height / 2), width, height });
   }
 
   async attach(): Promise<void> {
@@ -63,10 +83,11 @@ export class WindowFrame {
   }
 
   /** After something changed it: the user, the window manager, or we ourselves. */
-  async look(): Promise<void> {
+  async look(room: Room): Promise<void> {
+    this.room = room;
     const { windowState, left, top, width, height } = await this.read();
     this.note(windowState);
-    const { minWidth, minHeight } = this.options;
+    const { minWidth, minHeight } = this.smallest;
     if (windowState !== 'normal' || (width >= minWidth && height >= minHeight)) return;
     // Where the system doesn't keep the smallest size itself.
     await this.moveTo({ left, top, width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
@@ -107,7 +128,8 @@ export class WindowFrame {
     for (let attempt = 0; attempt < 10; attempt++) {
       await this.moveTo({ left, top, width, height });
       await pause(30);
-      if ((await this.read()).width === width) return;
+      const now = await this.read();
+      if (now.width === width && Math.abs(now.top - top) <= 1) return;
     }
   }
 

@@ -19,9 +19,20 @@ export interface Bounds {
   height: number;
 }
 
+/** The work area of the window's screen, and how many of the screen's own pixels make one of the page. */
+export interface Room {
+  width: number;
+  height: number;
+  scale: number;
+}
+
+export interface SmallestSize {
+  minWidth: number;
+  minHeight: number;
+}
+
 export interface GripWindow {
-  readonly minWidth: number;
-  readonly minHeight: number;
+  smallest(): SmallestSize;
   /** The bounds of the window in its normal state, which it takes on for that. */
   normalBounds(): Promise<{ bounds: Bounds; wasMaximized: boolean }>;
   move(bounds: Bounds): Promise<unknown>;
@@ -62,7 +73,9 @@ export class WindowGrip {
         const target = this.target;
         this.target = null;
         if (target)
-          await this.window.move(draggedBounds(bounds, edges, target.x - x, target.y - y, this.window));
+          await this.window.move(
+            draggedBounds(bounds, edges, target.x - x, target.y - y, this.window.smallest()),
+          );
       }
     } catch {
       // The window closed meanwhile.
@@ -77,7 +90,7 @@ export function draggedBounds(
   edges: string,
   dx: number,
   dy: number,
-  { minWidth, minHeight }: { minWidth: number; minHeight: number },
+  { minWidth, minHeight }: SmallestSize,
 ): Bounds {
   if (edges === '') return whole({ left: left + dx, top: top + dy, width, height });
   const grow = (size: number, delta: number, min: number) => Math.max(min, size + delta);

@@ -75,8 +75,12 @@ export function windowGrips(tell: Tell): void {
     const vertical = clientY < EDGE ? 'n' : clientY >= innerHeight - EDGE ? 's' : '';
     return vertical + (clientX < EDGE ? 'w' : clientX >= innerWidth - EDGE ? 'e' : '');
   };
-  const onTitleBar = ({ target }: Event) =>
-    target instanceof Element && getComputedStyle(target).getPropertyValue('app-region') === 'drag';
+  const onTitleBar = ({ clientX, clientY }: MouseEvent) =>
+    // The foremost element that says anything decides, so the title bar is felt through a dialog's backdrop.
+    document
+      .elementsFromPoint(clientX, clientY)
+      .map((element) => getComputedStyle(element).getPropertyValue('app-region'))
+      .find((region) => region !== 'none') === 'drag';
   const showCursor = (edges: string) => {
     if (edges === shown) return;
     shown = edges;

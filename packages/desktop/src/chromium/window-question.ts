@@ -1,4 +1,4 @@
-/** A question put in front of the window's page, for computers that have no dialog program for it. */
+/** A question that the client asks by itself, on computers that have no dialog program for it. */
 export interface WindowQuestion {
   title: string;
   texts: readonly string[];
@@ -14,62 +14,73 @@ export interface WindowAnswer {
   text: string;
 }
 
-/** Runs in the bridge's context, from its source text: it must use nothing from outside itself. */
-export function askInPage(question: WindowQuestion): Promise<WindowAnswer> {
-  const place = document.createElement('div');
-  // Closed: the page neither sees the question nor can answer it, and its styles stay out.
-  const root = place.attachShadow({ mode: 'closed' });
+/** How the question reaches the main process. */
+export interface QuestionLine {
+  /** The height that the window needs to hold the question. */
+  fit(height: number): void;
+  answer(answer: WindowAnswer): void;
+}
+
+/** Runs in the question window, from its source text: it must use nothing from outside itself. */
+export async function drawQuestion(question: WindowQuestion, line: QuestionLine): Promise<void> {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`
-    dialog { width: 420px; padding: 24px; border: 0; border-radius: 12px; color: #1d2129; background: #fff;
-      font: 14px/1.6 system-ui, sans-serif; box-shadow: 0 12px 40px rgb(0 0 0 / 25%); }
-    dialog::backdrop { background: rgb(0 0 0 / 35%); }
-    h2 { margin: 0 0 12px; font-size: 16px; }
-    p { margin: 0 0 12px; white-space: pre-line; }
+    * { box-sizing: border-box; margin: 0; font: inherit; }
+    html { color: #556375; background: #fff; scrollbar-width: none; user-select: none;
+      font: 14px/22px Inter, MiSans, "Microsoft YaHei UI", system-ui, sans-serif; }
+    main { display: grid; gap: 8px; padding: 24px; overflow-wrap: anywhere; }
+    h1 { color: #1f2a38; font-size: 18px; font-weight: 600; line-height: 28px; }
+    p { white-space: pre-line; }
     label { display: grid; gap: 4px; }
-    input { font: inherit; padding: 6px 8px; }
-    footer { display: flex; justify-content: end; gap: 12px; margin-top: 20px; }
-    button { font: inherit; padding: 6px 16px; border: 1px solid #c9cdd4; border-radius: 6px; background: #fff; }
-    button:hover { background: #f2f3f5; }
-    :focus-visible { outline: 2px solid #165dff; outline-offset: 2px; }
+    input { height: 40px; padding: 0 12px; border: 1px solid #7f8d9d; border-radius: 8px; color: #1f2a38; }
+    footer { display: flex; justify-content: end; gap: 12px; margin-top: 16px; }
+    button { min-width: 80px; height: 36px; padding: 0 16px; border: 1px solid #c0c9d3; border-radius: 8px;
+      color: #1f2a38; background: #fff; font-weight: 700; cursor: pointer; }
+    button:hover { background: #f4f6f9; }
+    button.default { border-color: transparent; color: #fff; background: #1e60d5; }
+    button.default:hover { background: #1749a8; }
+    :focus-visible { outline: 2px solid #1e60d5; outline-offset: 2px; }
+    input:focus-visible { outline-offset: -1px; }
   `);
-  root.adoptedStyleSheets = [sheet];
+  document.adoptedStyleSheets.push(sheet);
 
   const make = <Tag extends keyof HTMLElementTagNameMap>(tag: Tag, text = '') =>
     Object.assign(document.createElement(tag), { textContent: text });
-  const dialog = make('dialog');
-  dialog.setAttribute('aria-label', question.title);
+  const box = make('main');
   const field = make('input');
   const buttons = question.buttons.map((label) => make('button', label));
   const footer = make('footer');
   footer.append(...buttons);
-  if (question.title) dialog.append(make('h2', question.title));
-  dialog.append(...question.texts.map((text) => make('p', text)));
+  buttons[question.defaultButton]?.classList.add('default');
+  if (question.title) box.append(make('h1', question.title));
+  box.append(...question.texts.map((text) => make('p', text)));
+  Object.assign(box, {
+    role: 'alertdialog',
+    ariaLabel: question.title || question.field?.label,
+    ariaDescription: question.texts.join(' '),
+  });
   if (question.field) {
     const label = make('label', question.field.label);
     field.value = question.field.value;
     label.append(field);
-    dialog.append(label);
+    box.append(label);
   }
-  dialog.append(footer);
-  root.append(dialog);
-  document.body.append(place);
+  box.append(footer);
 
-  return new Promise((answer) => {
-    const finish = (button: number | null) => {
-      place.remove();
-      answer({ button, text: field.value });
-    };
-    for (const [index, button] of buttons.entries()) button.addEventListener('click', () => finish(index));
-    field.addEventListener('keydown', (event) => {
-      if (event.key === 'Enter' && !event.isComposing) finish(question.defaultButton);
-    });
-    dialog.addEventListener('cancel', () => finish(null));
-    // What is typed here is none of the page's business.
-    for (const type of ['keydown', 'keyup', 'keypress']) {
-      place.addEventListener(type, (event) => event.stopPropagation());
-    }
-    dialog.showModal();
-    (question.field ? field : buttons[question.defaultButton])?.focus();
+  const finish = (button: number | null) => line.answer({ button, text: field.value });
+  for (const [index, button] of buttons.entries()) button.addEventListener('click', () => finish(index));
+  addEventListener('keydown', (event) => {
+    if (event.isComposing) return;
+    // A key that is still held down was meant for the window before.
+    if (event.repeat && event.key === 'Enter') event.preventDefault();
+    else if (event.key === 'Escape') finish(null);
+    else if (event.key === 'Enter' && event.target === field) finish(question.defaultButton);
   });
+
+  // Once the page's own script has named the fonts.
+  await new Promise((loaded) => addEventListener('DOMContentLoaded', loaded));
+  document.body.append(box);
+  (question.field ? field : buttons[question.defaultButton])?.focus();
+  const frame = outerHeight - innerHeight;
+  new ResizeObserver(() => line.fit(box.offsetHeight + frame)).observe(box);
 }

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { log } from '@corvel/log';
@@ -22,11 +21,9 @@ import { PageLink } from './page-link';
 import { bridgeScript, pageScript } from './page-scripts';
 import { PageServer } from './page-server';
 import { WindowFrame } from './window-frame';
-import { askInPage, type WindowAnswer, type WindowQuestion } from './window-question';
+import type { Room } from './window-grip';
 
 const BRIDGE_CONTEXT = 'corvel-bridge';
-/** How often a browser that breaks down is started again. */
-const LIVES = 5;
 /** How long a page that we close may take; one that hangs takes for ever. */
 const CLOSING_MS = 3000;
 
@@ -35,9 +32,21 @@ export interface WindowHost {
   profiles: string;
   /** Variables that the bridge script may read. */
   env: Record<string, string>;
+  /** Its text. */
+  bridgeScript(): string;
+  /** How often a browser that breaks down is started again. Without any, a broken page ends the window too. */
+  lives: number;
   onRequest(channel: string, value: unknown, window: ChromiumWindow, own: boolean): Promise<unknown>;
   onFocus(window: ChromiumWindow): void;
-  onClosed(window: ChromiumWindow): void;
+  /** With the failure, when it could not be opened or kept open. */
+  onClosed(window: ChromiumWindow, failure?: Error): void;
+}
+
+export interface WindowLook extends Omit<WindowOptions, 'title' | 'bridgeScript' | 'security'> {
+  /** Where on the screen its middle is at first. */
+  middle?: { x: number; y: number };
+  /** The display's number of the window that it stays above. */
+  above?: number | null;
 }
 
 interface DocumentRequest {
@@ -64,14 +73,15 @@ export class ChromiumWindow implements DesktopWindow {
   private page = '';
   private fragment = '';
   private bridgeContext = 0;
-  /** How many documents had their bridge so far. */
-  private documents = 0;
+  /** The smallest size that the display was told last. */
+  private toldSmallest = '';
+  private inputHolds = 0;
   private opened = false;
   private wasReady = false;
   private destroyed = false;
   private hasFocus = false;
   private watchKeys = false;
-  private lives = LIVES;
+  private breakdowns = 0;
   /** While we ourselves load or close the page, its closing question is answered with yes. */
   private leaving = false;
   /** Nobody refused to have the window closed: it goes, and does not come back. */
@@ -85,13 +95,14 @@ export class ChromiumWindow implements DesktopWindow {
 
   constructor(
     readonly pageId: number,
-    private readonly options: WindowOptions,
+    readonly options: WindowLook,
     private readonly host: WindowHost,
   ) {
     if (options.icon) this.server.serveIcon(toNative(options.icon));
     this.link = new PageLink(this.server, {
       onRequest: (channel, value, own) => host.onRequest(channel, value, this, own),
       onNews: (news) => this.onNews(news),
+      onBroken: () => void this.onLinkBroken(),
     });
     this.frame = new WindowFrame(
       options,
@@ -198,18 +209,23 @@ export class ChromiumWindow implements DesktopWindow {
     this.link.post(parts);
   }
 
-  /** Shows the question in front of the page, and again when the page was loaded anew meanwhile. */
-  async ask(question: WindowQuestion): Promise<WindowAnswer> {
-    while (!this.destroyed) {
-      const document = this.documents;
-      try {
-        return (await this.evaluate(`(${askInPage})(${JSON.stringify(question)})`)) as WindowAnswer;
-      } catch {
-        // Until the next document is there.
-        while (!this.destroyed && this.documents === document) await pause(100);
-      }
-    }
-    return { button: null, text: '' };
+  /** Keys and pointer don't reach the page until every hold has been ended. */
+  holdInput(): Unsubscribe {
+    const count = (change: number) => {
+      this.inputHolds += change;
+      this.send('Input.setIgnoreInputEvents', { ignore: this.inputHolds > 0 }).catch(() => undefined);
+    };
+    count(1);
+    return () => count(-1);
+  }
+
+  /** On the screen; undefined while the window isn't there. */
+  middle(): Promise<{ x: number; y: number } | undefined> {
+    return this.frame.middle().catch(() => undefined);
+  }
+
+  fit(height: number): void {
+    this.enqueue(() => this.frame.fit(height, this.options.middle));
   }
 
   /** The page's process owns the system's clipboard. */
@@ -280,24 +296,26 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   private fail(error: Error): void {
+    if (this.destroyed) return;
     log.error('[desktop] the window did not open', error);
-    process.exitCode = 1;
-    this.end();
+    this.end(error);
   }
 
   private start(): void {
     // The browser asks for the page at once; it gets it when everything is in place.
     const prepared = deferred();
     this.server.holdPageUntil(prepared.promise);
-    const { width, height } = this.options;
+    const { width, height, middle } = this.options;
     const browser = Browser.start({
       url: this.page + this.fragment,
       width,
       height,
+      middle,
       profiles: this.host.profiles,
     });
     this.browser = browser;
     this.session = '';
+    this.toldSmallest = '';
     browser.pipe.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId } = targetInfo as { targetId: string };
       if (this.session !== '') {
@@ -327,19 +345,27 @@ export class ChromiumWindow implements DesktopWindow {
 
   private onBrowserEnded(): void {
     if (this.destroyed) return;
-    if (this.closeAgreed) {
+    if (this.closeAgreed || (this.wasReady && this.host.lives === 0)) {
       // As when the user's session ends all processes at once.
       this.end();
       return;
     }
     // Nobody closed the window: its process broke down or was killed.
-    if (!this.wasReady || this.lives-- === 0) {
-      const reason = this.browser?.lastWords.trim() || 'it gave no reason';
-      this.fail(new Error(`the browser ended; CVL_BROWSER can name another one\n${reason}`));
+    if (!this.wasReady || this.breakdowns++ === this.host.lives) {
+      // Before the page was there, its words can hold nothing of the user's.
+      if (!this.wasReady)
+        log.error(
+          `[desktop] the browser ended; CVL_BROWSER can name another one · ${this.browser?.lastWords.trim()}`,
+        );
+      this.fail(new Error('the browser ended'));
       return;
     }
     log.warn('[desktop] the browser ended unexpectedly and is started again');
-    this.start();
+    try {
+      this.start();
+    } catch (error) {
+      this.fail(error as Error);
+    }
   }
 
   /** Everything that must be there before the page's first document. */
@@ -351,10 +377,7 @@ export class ChromiumWindow implements DesktopWindow {
     on('Page.loadEventFired', () => this.signal('loaded').raise());
     on('Page.javascriptDialogOpening', ({ type }) => this.onPageDialog(type as string));
     on('Fetch.requestPaused', (params) => this.onDocumentRequest(params as unknown as DocumentRequest));
-    on('Inspector.targetCrashed', () => {
-      log.warn('[desktop] the page broke down and is loaded again');
-      this.send('Page.reload').catch(() => undefined);
-    });
+    on('Inspector.targetCrashed', () => this.loadAgain('broke down'));
     const settings = {
       page: this.page,
       socket: this.server.socketUrl,
@@ -362,20 +385,21 @@ export class ChromiumWindow implements DesktopWindow {
       env: this.host.env,
       watchKeys: this.watchKeys,
     };
-    const script = readFileSync(toNative(this.options.bridgeScript), 'utf8');
+    const { frameless, above, icon } = this.options;
     await Promise.all([
       this.send('Page.enable'),
       this.send('Inspector.enable'),
       this.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       this.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: bridgeScript(settings, this.options.frameless, script),
+        source: bridgeScript(settings, frameless, this.host.bridgeScript()),
         worldName: BRIDGE_CONTEXT,
       }),
       this.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript() }),
       this.send('Runtime.runIfWaitingForDebugger'),
       this.frame.attach(),
-      browser.dress(this.options),
+      browser.dress({ frameless, above }),
     ]);
+    if (icon) void browser.showIcon(toNative(icon));
     // A development server doesn't wait for us, as our own does: its page may be there already, without a bridge.
     if (!this.page.startsWith(this.server.origin)) await this.send('Page.reload');
     this.attached.resolve();
@@ -412,7 +436,6 @@ export class ChromiumWindow implements DesktopWindow {
       worldName: BRIDGE_CONTEXT,
     });
     this.bridgeContext = executionContextId as number;
-    this.documents++;
     // The gesture counts: Chromium asks before it closes a page only once somebody has touched it.
     await this.evaluate(`corvelConnect(${JSON.stringify(secret)})`);
     this.leaving = false;
@@ -445,9 +468,42 @@ export class ChromiumWindow implements DesktopWindow {
         if (this.isMaximized()) this.unmaximize();
         else this.maximize();
         break;
-      default:
-        this.frame.look().catch(() => undefined);
+      case 'changed':
+        this.onChanged(news.room);
+        break;
     }
+  }
+
+  private onChanged(room: Room): void {
+    this.frame.look(room).catch(() => undefined);
+    const { minWidth, minHeight } = this.frame.smallest;
+    const smallest = { width: Math.floor(minWidth * room.scale), height: Math.floor(minHeight * room.scale) };
+    if (JSON.stringify(smallest) === this.toldSmallest) return;
+    this.toldSmallest = JSON.stringify(smallest);
+    void this.browser?.dress({ smallest });
+  }
+
+  /** As when the browser's network process has started anew: the page looks well, but reaches nobody. */
+  private async onLinkBroken(): Promise<void> {
+    try {
+      await this.evaluate('');
+    } catch {
+      // The document went with its socket.
+      return;
+    }
+    this.loadAgain('lost its connection');
+  }
+
+  private loadAgain(why: string): void {
+    void this.browser?.removeCrashReports();
+    if (this.closeAgreed || this.host.lives === 0) {
+      this.end();
+      return;
+    }
+    log.warn(`[desktop] the page ${why} and is loaded again`);
+    this.link.drop();
+    this.leaving = true;
+    this.send('Page.reload').catch(() => undefined);
   }
 
   /** The browser itself never decides: it asks whenever the page is about to go. */
@@ -456,7 +512,7 @@ export class ChromiumWindow implements DesktopWindow {
     this.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
   }
 
-  private end(): void {
+  private end(failure?: Error): void {
     if (this.destroyed) return;
     this.destroyed = true;
     this.hasFocus = false;
@@ -464,6 +520,6 @@ export class ChromiumWindow implements DesktopWindow {
     this.link.drop();
     this.server.close();
     this.signal('closed').raise();
-    this.host.onClosed(this);
+    this.host.onClosed(this, failure);
   }
 }

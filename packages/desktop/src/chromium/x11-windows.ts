@@ -31,34 +31,66 @@ async function onDisplay<T>(env: NodeJS.ProcessEnv, work: (display: XConnection)
 /** Flag of the size hints that makes the smallest size count. */
 const MINIMUM_SIZE = 1 << 4;
 
+/** What isn't named stays as it is. */
 export interface WindowDress {
-  frameless: boolean;
-  minWidth: number;
-  minHeight: number;
+  /** Without the window manager's title bar. */
+  frameless?: boolean;
+  /** In the display's own pixels. */
+  smallest?: { width: number; height: number };
+  /** The window that it stays above. */
+  above?: number | null;
 }
 
-/** Takes the window manager's title bar away, and tells it the smallest size. Gives the window's number. */
+/** Gives the window's number. */
 export function dressWindow(
   isWanted: IsWanted,
-  dress: WindowDress,
+  { frameless, smallest, above }: WindowDress,
   env: NodeJS.ProcessEnv,
 ): Promise<number | null> {
   return onDisplay(env, async (display) => {
     const window = await findWindow(display, display.root, isWanted);
     if (window === null) return null;
-    if (dress.frameless) {
+    if (frameless) {
       // Flags (here: decorations), functions, decorations, input mode, status.
       await display.setProperty(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, 0, 0, 0]);
     }
-    const hints = await display.property(window, 'WM_NORMAL_HINTS');
-    const values = Array.from({ length: 18 }, (_, index) =>
-      hints.length >= index * 4 + 4 ? hints.readUInt32LE(index * 4) : 0,
-    );
-    values[0] = (values[0] ?? 0) | MINIMUM_SIZE;
-    values[5] = dress.minWidth;
-    values[6] = dress.minHeight;
-    await display.setProperty(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', values);
+    if (smallest) {
+      const hints = await display.property(window, 'WM_NORMAL_HINTS');
+      const values = Array.from({ length: 18 }, (_, index) =>
+        hints.length >= index * 4 + 4 ? hints.readUInt32LE(index * 4) : 0,
+      );
+      values[0] = (values[0] ?? 0) | MINIMUM_SIZE;
+      values[5] = smallest.width;
+      values[6] = smallest.height;
+      await display.setProperty(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', values);
+    }
+    if (above) await display.setProperty(window, 'WM_TRANSIENT_FOR', 'WINDOW', [above]);
     return window;
+  });
+}
+
+/**
+ * Gives the window an icon, as `iconPixels` reads it, until `gone` settles. The browser puts one of 16 pixels in its
+ * place with every document.
+ */
+export function keepIcon(
+  window: number,
+  icon: readonly number[],
+  gone: Promise<void>,
+  env: NodeJS.ProcessEnv,
+): Promise<void> {
+  return onDisplay(env, async (display) => {
+    const restore = async () => {
+      // Only its beginning is read, which tells it from the browser's.
+      const shown = await display.property(window, '_NET_WM_ICON');
+      const isOurs = icon
+        .slice(0, 1024)
+        .every((value, at) => at * 4 < shown.length && shown.readUInt32LE(at * 4) === value);
+      if (!isOurs) await display.setProperty(window, '_NET_WM_ICON', 'CARDINAL', icon);
+    };
+    await display.watchProperty(window, '_NET_WM_ICON', () => void restore().catch(() => undefined));
+    await restore();
+    await gone;
   });
 }
 

@@ -8,8 +8,11 @@ import { join } from 'node:path';
  * manager is asked for. Numbers are little-endian; every request's length counts in units of four bytes.
  */
 
-const Opcode = { queryTree: 15, internAtom: 16, changeProperty: 18, getProperty: 20 };
+const Opcode = { changeAttributes: 2, queryTree: 15, internAtom: 16, changeProperty: 18, getProperty: 20 };
 const ANY_TYPE = 0;
+const EVENT_MASK = 1 << 11;
+const PROPERTY_CHANGES = 1 << 22;
+const PROPERTY_CHANGED = 28;
 
 interface Waiting {
   resolve: (reply: Buffer) => void;
@@ -24,6 +27,7 @@ export class XConnection {
   private readonly waiting: Waiting[] = [];
   private readonly atoms = new Map<string, Promise<number>>();
   private received = Buffer.alloc(0);
+  private onProperty: (atom: number) => void = () => undefined;
   root = 0;
 
   private constructor(private readonly socket: Socket) {}
@@ -65,8 +69,11 @@ export class XConnection {
       const message = this.next();
       if (!message) return;
       this.received = this.received.subarray(message.length);
-      // Code 0 is an error, 1 a reply; higher ones are events, which nobody here asked for.
-      if (this.root !== 0 && message.readUInt8(0) > 1) continue;
+      // Code 0 is an error, 1 a reply; higher ones are events.
+      if (this.root !== 0 && message.readUInt8(0) > 1) {
+        if (message.readUInt8(0) === PROPERTY_CHANGED) this.onProperty(message.readUInt32LE(8));
+        continue;
+      }
       const call = this.waiting.shift();
       if (message.readUInt8(0) === 1) call?.resolve(message);
       else call?.reject(new Error('the display refused a request'));
@@ -119,9 +126,20 @@ export class XConnection {
     return reply.subarray(32, 32 + (reply.readUInt32LE(16) * reply.readUInt8(1)) / 8);
   }
 
+  /** Tells each time anybody has set that property. One for each connection. */
+  async watchProperty(window: number, name: string, listener: () => void): Promise<void> {
+    const wanted = await this.atom(name);
+    this.onProperty = (atom) => atom === wanted && listener();
+    this.request(Opcode.changeAttributes, 0, words(window, EVENT_MASK, PROPERTY_CHANGES));
+  }
+
   async setProperty(window: number, name: string, type: string, values: readonly number[]): Promise<void> {
     const head = words(window, await this.atom(name), await this.atom(type), 32, values.length);
-    this.request(Opcode.changeProperty, 0, Buffer.concat([head, words(...values)]));
+    this.request(
+      Opcode.changeProperty,
+      0,
+      Buffer.concat([head, Buffer.from(Uint32Array.from(values).buffer)]),
+    );
     // A request with an answer, so that a refusal of this one is noticed here.
     await this.ask(Opcode.queryTree, 0, words(window));
   }
