@@ -1,3 +1,4 @@
+import { isToken } from '@corvel/contract';
 import { recordOf } from './record-of';
 
 /** What the server says of the device that signed in. Kept whole, whatever else it holds. */
@@ -64,14 +65,10 @@ export const REMEMBER_MAX_AGE_MS = 7 * 24 * 3600 * 1000;
 
 export function isValidSession(value: unknown): value is AccountSession {
   const { authToken, accountDeviceSession } = recordOf(value);
-  return isText(authToken) && isText(recordOf(accountDeviceSession).accountDeviceId);
+  return isToken(authToken) && isToken(recordOf(accountDeviceSession).accountDeviceId);
 }
 
 export function isFreshSession(session: AccountSession, nowMs: number): boolean {
   const { issuedAt } = session.accountDeviceSession;
   return typeof issuedAt === 'number' && nowMs < issuedAt + REMEMBER_MAX_AGE_MS;
-}
-
-function isText(value: unknown): boolean {
-  return typeof value === 'string' && value !== '';
 }

@@ -66,7 +66,7 @@ export class AccountHost implements AccountPort {
   }
 
   async requestPasswordReauth(password: string, context: string): Promise<string> {
-    return (await this.client.requestPasswordReauth(password, context)).passwordReauthProof as string;
+    return (await this.client.requestPasswordReauth(password, context)).passwordReauthProof;
   }
 
   endSession(authToken: string): void {
@@ -165,8 +165,6 @@ export class AccountHost implements AccountPort {
     kept.drop();
     return attempt(reasons, async () => {
       const { ticket, expiresInSeconds } = await verify({ phone, smsCode });
-      // The next step could only fail without it.
-      if (!ticket) throw new Error('the server answered without a ticket');
       kept.keep(phone, ticket, expiresInSeconds);
       return { ok: true, expiresInSeconds };
     });

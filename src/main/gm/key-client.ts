@@ -1,4 +1,4 @@
-import { API_VERSION_PREFIX, type ServerApiReason } from '@corvel/contract';
+import { API_VERSION_PREFIX, isCount, isToken, type ServerApiReason } from '@corvel/contract';
 import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
 
 /** What a key protects. */
@@ -43,7 +43,7 @@ export class KeyClient extends ServerApiClient {
   recoveryKey(): Promise<ServerApiResult<RecoveryKey>> {
     return this.call('GET', `${API_VERSION_PREFIX}/recovery-key`, null, false, (json) => {
       const { epoch, publicKey } = fieldsOf(json);
-      if (typeof epoch !== 'number') throw new Error('bad recovery key');
+      if (!isCount(epoch)) throw new Error('bad recovery key');
       return { epoch, publicKey: bytesOf('publicKey', publicKey, 64) };
     });
   }
@@ -75,7 +75,7 @@ export class KeyClient extends ServerApiClient {
 
 function keyWrapOf(json: unknown): KeyWrap {
   const { keyId, cardKeyEpoch, wrap } = fieldsOf(json);
-  if (typeof keyId !== 'string' || typeof cardKeyEpoch !== 'number') throw new Error('bad key wrap');
+  if (!isToken(keyId) || !isCount(cardKeyEpoch)) throw new Error('bad key wrap');
   return { keyId, cardKeyEpoch, wrap: bytesOf('wrap', wrap, 128) };
 }
 

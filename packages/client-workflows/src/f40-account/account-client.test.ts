@@ -4,6 +4,13 @@ import { AccountClient } from './account-client';
 
 const device = (issuedAt = Date.now()) => ({ accountDeviceId: 'd', sessionId: 's', issuedAt });
 
+const signedIn = () => ({
+  userId: 'u',
+  phoneNumberMasked: '138****0001',
+  token: 't1',
+  accountDeviceSession: device(),
+});
+
 /** A client whose server gives these answers by path, else an empty success. */
 function clientWith(answers: Record<string, unknown>) {
   const sent: TransportRequest[] = [];
@@ -31,7 +38,7 @@ it.each([
   ],
 ])('registers with %j', async (input, body) => {
   const { client, sent } = clientWith({
-    '/account/register': { token: 't1', accountDeviceSession: device() },
+    '/account/register': signedIn(),
   });
   const account = { phone: '13800000001', password: 'abcd1234' };
   await client.requestRegister({ ...account, ...input });
@@ -40,7 +47,7 @@ it.each([
 
 it('goes on with a renewed token, and with the profile as the server has it', async () => {
   const { client, sent, states, store } = clientWith({
-    '/account/login': { token: 't1', accountDeviceSession: device() },
+    '/account/login': signedIn(),
     '/account/refresh-token': { token: 't2', accountDeviceSession: device() },
     '/account/me': { nickname: '小明' },
   });
@@ -52,5 +59,16 @@ it('goes on with a renewed token, and with the profile as the server has it', as
   expect(sent.at(-1)).toMatchObject({ method: 'PATCH', headers: { authorization: 'Bearer t2' } });
   expect(store.load()).toMatchObject({ authToken: 't2', ...profile });
   client.notifySessionRevoked();
+  expect([client.getAuthState(), store.load()]).toEqual(['Unauthenticated', null]);
+});
+
+it.each([
+  { token: 't1\r\nx-account-device-id: other' },
+  { accountDeviceSession: { ...device(), accountDeviceId: 'd\n' } },
+  { phoneNumberMasked: { text: '138****0001' } },
+  { userId: ['u'] },
+])('signs nobody in by an answer with %j', async (spoilt) => {
+  const { client, store } = clientWith({ '/account/login': { ...signedIn(), ...spoilt } });
+  await expect(client.requestLogin({ phone: '13800000001', password: 'abcd1234' })).rejects.toThrow();
   expect([client.getAuthState(), store.load()]).toEqual(['Unauthenticated', null]);
 });

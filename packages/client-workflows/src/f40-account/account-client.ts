@@ -10,6 +10,7 @@ import {
   sessionHeaders,
   type TransportAnswer,
 } from '@corvel/account-host';
+import { answerField, isCount, isLine, isToken } from '@corvel/contract';
 import { AuthErrorRouter, type RevokedReason } from '../frame/auth-error-router';
 import { callAuthed } from '../frame/call-authed';
 import { codeOf } from '../frame/workflow-error';
@@ -76,22 +77,22 @@ export class AccountClient {
 
   async requestSendSMS(input: { phone: string; purpose: 'register' | 'recover' }) {
     const body = await this.callOpen('/account/send-sms', input, 'F40_SMS_FAILED');
-    return { cooldownSeconds: body.cooldownSeconds as number };
+    return { cooldownSeconds: isCount(body.cooldownSeconds) ? body.cooldownSeconds : 0 };
   }
 
   async requestVerifyRegisterSms(input: { phone: string; smsCode: string }) {
     const body = await this.callOpen('/account/register/verify-sms', input, 'F40_SMS_FAILED');
     return {
-      registrationTicket: body.registrationTicket as string,
-      expiresInSeconds: body.expiresInSeconds as number,
+      registrationTicket: answerField(body, 'registrationTicket', isToken),
+      expiresInSeconds: answerField(body, 'expiresInSeconds', isCount),
     };
   }
 
   async requestVerifyRecoverSms(input: { phone: string; smsCode: string }) {
     const body = await this.callOpen('/account/recover-password/verify-sms', input, 'F40_SMS_FAILED');
     return {
-      recoveryTicket: body.recoveryTicket as string,
-      expiresInSeconds: body.expiresInSeconds as number,
+      recoveryTicket: answerField(body, 'recoveryTicket', isToken),
+      expiresInSeconds: answerField(body, 'expiresInSeconds', isCount),
     };
   }
 
@@ -131,9 +132,13 @@ export class AccountClient {
     return objectOf(await this.callAsAccount('GET', '/account/me'));
   }
 
-  async requestPasswordReauth(password: string, reauthContext: string): Promise<Record<string, unknown>> {
+  async requestPasswordReauth(
+    password: string,
+    reauthContext: string,
+  ): Promise<{ passwordReauthProof: string }> {
     const body = { password, reauthContext };
-    return objectOf(await this.callAsAccount('POST', '/account/password-reauth', body));
+    const answer = await this.callAsAccount('POST', '/account/password-reauth', body);
+    return { passwordReauthProof: answerField(objectOf(answer), 'passwordReauthProof', isToken) };
   }
 
   async requestUpdateProfile(input: unknown) {
@@ -208,8 +213,8 @@ export class AccountClient {
   /** An answer without one leaves open what the server did, like an answer that got lost. */
   private usableSession(body: Record<string, unknown>): AccountSession {
     const session = {
-      userId: body.userId,
-      phoneNumberMasked: body.phoneNumberMasked,
+      userId: answerField(body, 'userId', isToken),
+      phoneNumberMasked: answerField(body, 'phoneNumberMasked', isLine),
       authToken: body.token,
       accountDeviceSession: body.accountDeviceSession,
       nickname: textOrNull(body.nickname),
@@ -273,7 +278,7 @@ function proofOf<Ticket extends string>(input: Proof<Ticket>, ticket: Ticket): R
 }
 
 function textOrNull(value: unknown): string | null {
-  return typeof value === 'string' ? value : null;
+  return isLine(value) ? value : null;
 }
 
 /** A success without one isn't the service's: a proxy's page, say. What became of the request is then open. */

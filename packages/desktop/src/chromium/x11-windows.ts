@@ -37,7 +37,7 @@ export interface WindowDress {
   frameless?: boolean;
   /** In the display's own pixels. */
   smallest?: { width: number; height: number };
-  /** The window that it stays above. */
+  /** The window that it stays above, and whose keys it gets. */
   above?: number | null;
 }
 
@@ -64,7 +64,10 @@ export function dressWindow(
       values[6] = smallest.height;
       await display.setProperty(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', values);
     }
-    if (above) await display.setProperty(window, 'WM_TRANSIENT_FOR', 'WINDOW', [above]);
+    if (above) {
+      await display.setProperty(window, 'WM_TRANSIENT_FOR', 'WINDOW', [above]);
+      await display.addState(window, '_NET_WM_STATE_MODAL');
+    }
     return window;
   });
 }

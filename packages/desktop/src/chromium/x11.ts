@@ -8,11 +8,21 @@ import { join } from 'node:path';
  * manager is asked for. Numbers are little-endian; every request's length counts in units of four bytes.
  */
 
-const Opcode = { changeAttributes: 2, queryTree: 15, internAtom: 16, changeProperty: 18, getProperty: 20 };
+const Opcode = {
+  changeAttributes: 2,
+  queryTree: 15,
+  internAtom: 16,
+  changeProperty: 18,
+  getProperty: 20,
+  sendEvent: 25,
+};
 const ANY_TYPE = 0;
 const EVENT_MASK = 1 << 11;
 const PROPERTY_CHANGES = 1 << 22;
 const PROPERTY_CHANGED = 28;
+const CLIENT_MESSAGE = 33;
+/** The events that a window manager listens to. */
+const FOR_THE_MANAGER = (1 << 19) | (1 << 20);
 
 interface Waiting {
   resolve: (reply: Buffer) => void;
@@ -131,6 +141,15 @@ export class XConnection {
     const wanted = await this.atom(name);
     this.onProperty = (atom) => atom === wanted && listener();
     this.request(Opcode.changeAttributes, 0, words(window, EVENT_MASK, PROPERTY_CHANGES));
+  }
+
+  /** Asks the window manager to give a window that shows one more state. */
+  async addState(window: number, state: string): Promise<void> {
+    const [type, wanted] = [await this.atom('_NET_WM_STATE'), await this.atom(state)];
+    // In words of 32 bits: add, the state, no second one, asked by a program.
+    const message = words(CLIENT_MESSAGE | (32 << 8), window, type, 1, wanted, 0, 1, 0);
+    this.request(Opcode.sendEvent, 0, Buffer.concat([words(this.root, FOR_THE_MANAGER), message]));
+    await this.ask(Opcode.queryTree, 0, words(window));
   }
 
   async setProperty(window: number, name: string, type: string, values: readonly number[]): Promise<void> {
