@@ -1,0 +1,196 @@
+import { FACTORY_PIN } from '@corvel/card-defaults';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { type Server, startServer } from '../client/server';
+import { Owner, PASSWORD, PIN } from './owner';
+
+const NEW_PIN = '97531864';
+const WRONG_PIN = '00000000';
+const DEVICE_ERROR = 18;
+const OK = { ok: true };
+const refused = (reason: string, more = {}) => ({ ok: false, reason, ...more });
+
+let server: Server;
+
+beforeAll(async () => {
+  for (const level of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+  server = await startServer();
+});
+afterAll(() => server.stop());
+
+describe('the daily PIN check', () => {
+  it('takes no PIN on trust from a card that would not log out', async () => {
+    const owner = await Owner.inService(server);
+    owner.driver.spoil({ fn: 'QCRDCardLoginOut', how: DEVICE_ERROR });
+    expect(await owner.host.verifyPinForSpace(owner.serial, WRONG_PIN)).toEqual({ kind: 'error' });
+    expect(await owner.host.verifyPinForSpace(owner.serial, WRONG_PIN)).toEqual({
+      kind: 'wrong',
+      leftRetryCnt: 5,
+    });
+    expect(await owner.host.verifyPinForSpace(owner.serial, PIN)).toEqual({ kind: 'ok' });
+    expect(await owner.host.checkPcBound(owner.serial)).toBe('bound');
+  });
+
+  it("never tries one card's PIN on another", async () => {
+    const owner = await Owner.inService(server);
+    const { serial } = owner;
+    owner.card.swap();
+    expect(await owner.host.verifyPinForSpace(serial, PIN)).toEqual({ kind: 'card-changed' });
+    expect(await owner.host.changePin(serial, PIN, NEW_PIN)).toEqual(refused('not-ready'));
+    expect(await owner.host.unbindThisPc(serial, PIN)).toEqual(refused('not-ready'));
+    expect(await owner.host.checkPcBound(serial)).toBe('card-changed');
+    await expect(owner.host.signInCard(serial, Uint8Array.of(1))).rejects.toThrow('card-changed');
+    expect(owner.onCard.tries).toBe(6);
+  });
+});
+
+describe('changing the PIN', () => {
+  it('takes the new PIN, and ends the login', async () => {
+    const { host, serial, driver } = await Owner.inService(server);
+    const called = driver.calls.length;
+    for (const unfit of [PIN, FACTORY_PIN, '1234']) {
+      expect(await host.changePin(serial, PIN, unfit)).toEqual(refused('failed'));
+    }
+    expect(driver.calls).toHaveLength(called);
+    expect(await host.changePin(serial, PIN, NEW_PIN)).toEqual(OK);
+    expect(await driver.adapter.session.queryDecryptSessionState()).toBe(false);
+    expect(await host.verifyPinForSpace(serial, NEW_PIN)).toEqual({ kind: 'ok' });
+  });
+
+  it('counts down the last three tries, and then says that the card is locked', async () => {
+    const { host, serial } = await Owner.inService(server);
+    const answers = [];
+    for (let attempt = 0; attempt < 6; attempt++)
+      answers.push(await host.changePin(serial, WRONG_PIN, NEW_PIN));
+    expect(answers).toEqual([
+      refused('wrong-pin'),
+      refused('wrong-pin'),
+      ...[3, 2, 1].map((remaining) => refused('wrong-pin', { remaining })),
+      refused('locked'),
+    ]);
+  });
+
+  it('does not claim to know what became of a change without an answer', async () => {
+    const { host, serial, driver } = await Owner.inService(server);
+    driver.spoil({ fn: 'QCRDSetPinCode', how: 'silent-after' });
+    expect(await host.changePin(serial, PIN, NEW_PIN)).toEqual(refused('unknown'));
+  });
+});
+
+describe('a forgotten PIN', () => {
+  it('is reset with the SMS code and the password, and replaced by a new one', async () => {
+    const { host, serial, phone, card } = await Owner.inService(server);
+    expect(await host.resetPin('123456', PASSWORD)).toEqual(refused('sms-required'));
+    expect(await host.completeResetPin(NEW_PIN)).toEqual(refused('not-ready'));
+    expect(await host.resetPinSms()).toEqual({ ok: true, cooldownSec: 60 });
+    const code = server.smsCode(phone)!;
+
+    expect(await host.resetPin(code, 'wrong123')).toEqual(refused('password-invalid'));
+    expect(await host.resetPin(code === '000000' ? '111111' : '000000', PASSWORD)).toEqual(
+      refused('sms-invalid'),
+    );
+    server.fault({ path: '/pin-reset/challenge', how: 'cut-after' });
+    expect(await host.resetPin(code, PASSWORD)).toEqual(refused('unreachable'));
+    card.swap();
+    expect(await host.resetPin(code, PASSWORD)).toEqual(refused('not-ready'));
+    card.swap();
+    expect(await host.resetPin(code, PASSWORD)).toEqual(OK);
+
+    expect(await host.completeResetPin(FACTORY_PIN)).toEqual(refused('pin-invalid'));
+    expect(await host.completeResetPin(NEW_PIN)).toEqual(OK);
+    expect(await host.verifyPinForSpace(serial, NEW_PIN)).toEqual({ kind: 'ok' });
+  });
+
+  it('costs the card no try, however often the reports get lost', async () => {
+    const owner = await Owner.inService(server);
+    const { host } = owner;
+    await host.resetPinSms();
+    server.fault({ path: '/pin-reset/reset-outcome', how: 'cut-before' });
+    expect(await host.resetPin(server.smsCode(owner.phone)!, PASSWORD)).toEqual(OK);
+    for (let press = 0; press < 7; press++) {
+      server.fault({ path: '/pin-reset/forced-modify/complete', how: 'cut-before' });
+      expect(await host.completeResetPin(NEW_PIN)).toEqual(refused('unreachable'));
+    }
+    expect(await host.completeResetPin(NEW_PIN)).toEqual(OK);
+    expect(owner.onCard).toMatchObject({ pin: NEW_PIN, tries: 6 });
+  });
+
+  it('is not reset on a locked card', async () => {
+    const { host, phone, card } = await Owner.inService(server);
+    await host.resetPinSms();
+    card.lock();
+    expect(await host.resetPin(server.smsCode(phone)!, PASSWORD)).toEqual(refused('locked'));
+  });
+});
+
+describe("the card's computers", () => {
+  it('are listed as long as card and service agree, and this one is unbound only with the right PIN', async () => {
+    const owner = await Owner.inService(server);
+    await owner.moveToAnotherComputer();
+    await owner.enterPin();
+    await owner.host.activate();
+    const { host, serial } = owner;
+    expect(await host.listAuthorizedPcs(serial)).toEqual({
+      kind: 'known',
+      computers: [false, true].map((current) => ({ id: expect.any(String), name: 'DESK', current })),
+    });
+
+    expect(await host.unbindThisPc(serial, '1234567')).toEqual(refused('pin-wrong'));
+    expect(await host.unbindThisPc(serial, WRONG_PIN)).toEqual(refused('pin-wrong', { remaining: 5 }));
+    expect(owner.onCard.computers).toHaveLength(2);
+    expect(await host.unbindThisPc(serial, PIN)).toEqual({ ok: true, pendingServerRevoke: true });
+    expect(await owner.driver.adapter.session.queryDecryptSessionState()).toBe(false);
+
+    await host.verifyPinForSpace(serial, PIN);
+    expect(await host.checkPcBound(serial)).toBe('not-bound');
+    expect(await host.listAuthorizedPcs(serial)).toEqual({ kind: 'unknown' });
+    await owner.enterPin();
+    expect(await host.activate()).toEqual(OK);
+    await owner.expectInService({ computers: 2 });
+  });
+});
+
+describe('a lost card', () => {
+  it('is reported while it is away, refused when it turns up, and had back with code and password', async () => {
+    const { host, phone, card } = await Owner.inService(server);
+    expect(await host.lossState()).toEqual({ kind: 'present' });
+    expect(await host.lossReport()).toEqual(refused('not-ready'));
+    expect(await host.lossRecoverSms()).toEqual(refused('not-ready'));
+
+    card.pull();
+    expect(await host.lossState()).toEqual({ kind: 'reportable' });
+    server.fault({ path: '/card-loss/report', how: 'cut-after' });
+    expect(await host.lossReport()).toEqual(refused('unreachable'));
+    expect(await host.lossReport()).toEqual(refused('already-lost'));
+    card.insert();
+    expect((await host.inspect()).result).toMatchObject({ blockedReason: 'lost' });
+
+    expect(await host.lossRecoverSms()).toEqual({ ok: true, cooldownSec: 60 });
+    const code = server.smsCode(phone)!;
+    expect(await host.lossRecover(code, 'wrong123')).toEqual(refused('password-invalid'));
+    expect(await host.lossRecover(code === '000000' ? '111111' : '000000', PASSWORD)).toEqual(
+      refused('sms-invalid'),
+    );
+    expect(await host.lossRecover(code, PASSWORD)).toEqual(OK);
+    expect((await host.inspect()).result.outcome).toBe('already-current-account');
+  });
+
+  it('is told from having no card, and from not knowing', async () => {
+    const { host, account, phone } = await Owner.start(server);
+    const asked = async () => [
+      await host.accountCard(),
+      (await host.lossState()).kind,
+      await host.accountHandle(),
+    ];
+    expect(await asked()).toEqual(['none', 'none', server.world.accounts.byPhone(phone)!.handle]);
+    await account.logout();
+    expect(await asked()).toEqual(['unknown', 'unknown', null]);
+  });
+});
+
+it('signs the account out when the service no longer knows its session', async () => {
+  const { host, account } = await Owner.start(server);
+  server.fault({ path: '/card-bindings', how: { status: 401 } });
+  expect(await host.detect()).toMatchObject({ outcome: 'unknown' });
+  expect(account.state().authState).toBe('Unauthenticated');
+});
