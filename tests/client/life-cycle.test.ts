@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
 import { type Client, startClient } from './start-client';
@@ -35,11 +35,16 @@ it('quits when it is started again with --graceful-quit, which alone does nothin
   expect(client.log).toHaveLength(lines);
 });
 
-it('starts again after all its processes were killed', async () => {
+it('starts again after all its processes were killed, and removes what they were writing', async () => {
   client = await startClient();
   await client.kill();
+  const folder = join(client.folders.config, 'CvlClient', 'tasks', 'card');
+  const leftover = join(folder, '.w-0123456789ab.tmp');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(leftover, 'half');
   await client.restart();
   expect(await client.invoke('app.ping')).toMatchObject({ result: 'pong' });
+  await expect.poll(() => existsSync(leftover), { timeout: 30_000 }).toBe(false);
 });
 
 it('runs beside another one that has folders of its own', async () => {
