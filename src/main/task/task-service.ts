@@ -138,7 +138,7 @@ export class TaskService implements TaskCenter {
     if (!executor) return null;
     const intentNow = jsonCopy(intent);
     const list = this.list?.persistence ? this.list : await this.rereadPartial();
-    if (!list || list !== this.list) return null;
+    if (!list?.persistence || list !== this.list) return null;
 
     const record = frozen<TaskRecord>({
       id: this.options.newId(),

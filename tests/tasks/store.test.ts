@@ -1,0 +1,86 @@
+import { EventBridge } from '@corvel/shell-host';
+import { windowsFiles, windowsPath } from '@corvel/windows-files';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { TaskKind } from '#shared/tasks';
+import { LocalSealer } from '../../src/main/gm/local-sealer';
+import { executorOf } from '../../src/main/task/task-executor';
+import type { TaskRecord } from '../../src/main/task/task-record';
+import { openTaskStore, taskStorePath } from '../../src/main/task/task-store';
+import { createTasks } from '../../src/main/task/wiring';
+import { type Encryption, startEncryption } from '../crypto/encryption';
+
+let encryption: Encryption;
+beforeAll(async () => {
+  encryption = await startEncryption();
+});
+afterAll(() => encryption.stop());
+
+const RECORDS = ['合同.pdf', 'plan'].map((name) => Object.freeze({ id: name, name }) as TaskRecord);
+
+const open = (folder: string, accountId = 'user') =>
+  openTaskStore(encryption.path(folder), encryption.keyrings.create(), folder, accountId);
+const loaded = async (folder: string, accountId?: string) => (await open(folder, accountId)).load();
+const sealerOf = (folder: string) =>
+  LocalSealer.open(encryption.path(folder), encryption.ring.card, encryption.ring.keys, folder);
+
+it('needs no server before the first save, tries again with each, and opens for its own account alone', async () => {
+  await encryption.server.stop();
+  const store = await open('fresh');
+  expect(await store.load()).toEqual([]);
+  await expect(store.save([])).rejects.toThrow();
+  await encryption.server.start();
+  for (const records of [[], RECORDS.slice(1), RECORDS]) await store.save(records);
+
+  const folder = encryption.path('fresh');
+  expect((await windowsFiles.readdir(folder)).sort()).toEqual([
+    'local-key.json',
+    'local-key.seq',
+    'tasks.enc',
+  ]);
+  const plain = await (await sealerOf('fresh')).open(
+    await windowsFiles.readFile(taskStorePath(folder)),
+    'tasks|v1|user',
+  );
+  expect(Buffer.from(plain).toString()).toBe(JSON.stringify({ format: 1, records: RECORDS }));
+  expect(await loaded('fresh')).toEqual(RECORDS);
+  await expect(loaded('fresh', 'somebody else')).rejects.toThrow();
+});
+
+it.each(['{"format":2,"records":[]}', '{"format":1,"records":{}}', 'null'])('refuses %s', async (content) => {
+  const sealed = await (await sealerOf('other')).seal(Buffer.from(content), 'tasks|v1|user');
+  await windowsFiles.writeFile(taskStorePath(encryption.path('other')), sealed);
+  await expect(loaded('other')).rejects.toThrow('tasks.enc invalid');
+});
+
+it('sets a list aside whose key is lost for good, and not while the server can’t say so', async () => {
+  await (await open('lost')).save(RECORDS);
+  const lostKey = JSON.stringify({ keyId: 'f'.repeat(32), wrap: Buffer.alloc(128, 1).toString('base64url') });
+  await windowsFiles.writeFile(windowsPath.join(encryption.path('lost'), 'local-key.json'), lostKey);
+  await encryption.server.stop();
+  await expect(open('lost')).rejects.toThrow();
+  await encryption.server.start();
+
+  expect(await loaded('lost')).toEqual([]);
+  const aside = (await windowsFiles.readdir(encryption.path(''))).filter((name) => name.startsWith('lost.'));
+  expect(aside).toEqual([expect.stringMatching(/^lost\.unreadable-\d{13}$/)]);
+  expect(await windowsFiles.exists(taskStorePath(encryption.path(aside[0]!)))).toBe(true);
+});
+
+it('has the drive’s status read once for each finished job that wrote to it', async () => {
+  const refreshSpace = vi.fn();
+  const { service, sync } = createTasks(
+    { events: new EventBridge(() => undefined), env: { installDir: encryption.path('installation') } },
+    { keyrings: encryption.keyrings, userId: () => 'user', verifiedSerial: () => 'serial', refreshSpace },
+  );
+  sync();
+  await expect.poll(() => service.snapshot().kind, { timeout: 30_000 }).toBe('ready');
+  const refreshes: number[] = [];
+  for (const kind of ['vault-import', 'vault-work-copy', 'vault-export', 'space-grow'] satisfies TaskKind[]) {
+    service.register(executorOf(kind, { run: async () => ({ kind: 'completed' }) }));
+    await service.wait((await service.submit({ kind, name: '', intent: {} }))!);
+    sync();
+    refreshes.push(refreshSpace.mock.calls.length);
+  }
+  await service.writesEnded();
+  expect(refreshes).toEqual([0, 1, 1, 2]);
+});

@@ -1,0 +1,73 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type Client, startClient } from '../client/start-client';
+import { type InstallerServer, serveInstaller } from './installer-server';
+
+const PATIENT = { timeout: 30_000 };
+
+let client: Client;
+let downloads: InstallerServer;
+beforeAll(async () => {
+  downloads = await serveInstaller(Buffer.alloc(2 ** 20, 'installer'));
+  client = await startClient({ server: true });
+});
+afterAll(async () => {
+  downloads.stop();
+  await client.stop();
+});
+
+const state = () => client.page.evaluate(() => cvlClient.update.getState());
+const published = () => client.events('host.update.state').at(-1)?.payload;
+const inUpdates = (name: string) => join(client.folders.config, 'CvlClient', 'updates', name);
+
+it('saves support information where the user says', async () => {
+  const path = join(client.folders.home, '支持.txt');
+  client.dialogs.answer({ path });
+  const info = { appVersion: '1.0.0', os: 'Windows 10.0', generatedAt: '2026-03-04T05:06:07Z', checks: {} };
+  expect(await client.page.evaluate((sent) => cvlClient.app.exportSupportInfo(sent), info)).toEqual({
+    state: 'saved',
+  });
+  expect(readFileSync(path, 'utf8')).toMatch(/^软件版本：1\.0\.0\r\n/);
+});
+
+it('goes from the offer to the started installer, through a broken download, a kill and a swapped file', async () => {
+  await expect.poll(state, PATIENT).toMatchObject({ phase: 'up-to-date' });
+  client.server.offerUpdate({ version: '99.0.0', mandatory: false, releaseNotes: '更快', ...downloads.info });
+  expect(await client.invoke('update.check')).toMatchObject({ result: { phase: 'available' } });
+  downloads.mishaps.push('break-off');
+  await client.invoke('update.download');
+  await expect.poll(published, PATIENT).toMatchObject({ errorCode: 'UPDATE_DOWNLOAD_INTERRUPTED' });
+  const reports = () => client.server.world.updates.reports();
+  await expect.poll(reports, PATIENT).toHaveLength(2);
+
+  await client.kill();
+  await client.restart();
+  await expect.poll(state, PATIENT).toMatchObject({ phase: 'available', releaseNotes: '更快' });
+  await client.invoke('update.download');
+  await expect.poll(published, PATIENT).toMatchObject({ phase: 'ready', downloadedBytes: 2 ** 20 });
+  expect(downloads.ranges).toEqual([undefined, expect.stringMatching(/^bytes=[1-9]\d*-$/)]);
+
+  const installer = inUpdates('Corvel-Setup-99.0.0.exe');
+  writeFileSync(installer, 'another program');
+  await client.invoke('update.install');
+  await expect.poll(published, PATIENT).toMatchObject({ errorCode: 'UPDATE_CHECKSUM_MISMATCH' });
+  await client.invoke('update.download');
+  await expect.poll(published, PATIENT).toMatchObject({ phase: 'ready' });
+
+  expect(await client.invoke('update.install')).toMatchObject({ result: { phase: 'installing' } });
+  expect(await client.ended).toBe(0);
+  expect(readFileSync(inUpdates('installer-launch.ps.log'), 'utf8')).toBe(`[installer] ${installer}\n`);
+  // Nobody waits for a report, so two of them may change places.
+  expect(
+    reports()
+      .map(({ phase }) => phase)
+      .sort(),
+  ).toEqual(['completed', 'completed', 'failed', 'failed', 'installed', 'started', 'started', 'started']);
+  expect(new Set(reports().map(({ clientId, toVersion }) => `${clientId} ${toVersion}`)).size).toBe(1);
+
+  // The stand-in has installed nothing: the same version starts, and finds the installer without a download.
+  await client.restart();
+  await expect.poll(state, PATIENT).toMatchObject({ phase: 'ready', latestVersion: '99.0.0' });
+  expect(downloads.ranges).toHaveLength(3);
+}, 180_000);
