@@ -3,6 +3,7 @@ import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { TaskKind } from '#shared/tasks';
 import { LocalSealer } from '../../src/main/gm/local-sealer';
+import { verifiedCardKeys } from '../../src/main/gm/verified-card-keys';
 import { executorOf } from '../../src/main/task/task-executor';
 import type { TaskRecord } from '../../src/main/task/task-record';
 import { openTaskStore, taskStorePath } from '../../src/main/task/task-store';
@@ -66,21 +67,47 @@ it('sets a list aside whose key is lost for good, and not while the server can�
   expect(await windowsFiles.exists(taskStorePath(encryption.path(aside[0]!)))).toBe(true);
 });
 
-it('has the drive’s status read once for each finished job that wrote to it', async () => {
+/** The client's task center with its list read, for a user who can sign out. */
+async function signedIn(installation: string) {
+  const user = { id: 'user' as string | null };
+  const ring = encryption.keyrings.create();
   const refreshSpace = vi.fn();
   const { service, sync } = createTasks(
-    { events: new EventBridge(() => undefined), env: { installDir: encryption.path('installation') } },
-    { keyrings: encryption.keyrings, userId: () => 'user', verifiedSerial: () => 'serial', refreshSpace },
+    { events: new EventBridge(() => undefined), env: { installDir: encryption.path(installation) } },
+    {
+      keyrings: { ofVerifiedCard: (deps) => verifiedCardKeys(() => ring, deps) },
+      userId: () => user.id,
+      verifiedSerial: () => 'serial',
+      refreshSpace,
+    },
   );
   sync();
   await expect.poll(() => service.snapshot().kind, { timeout: 30_000 }).toBe('ready');
-  const refreshes: number[] = [];
-  for (const kind of ['vault-import', 'vault-work-copy', 'vault-export', 'space-grow'] satisfies TaskKind[]) {
+  const complete = async (kind: TaskKind) => {
     service.register(executorOf(kind, { run: async () => ({ kind: 'completed' }) }));
     await service.wait((await service.submit({ kind, name: '', intent: {} }))!);
+  };
+  return { service, sync, user, ring, refreshSpace, complete };
+}
+
+it('has the drive’s status read once for each finished job that wrote to it', async () => {
+  const { service, sync, refreshSpace, complete } = await signedIn('writers');
+  const refreshes: number[] = [];
+  for (const kind of ['vault-import', 'vault-work-copy', 'vault-export', 'space-grow'] as const) {
+    await complete(kind);
     sync();
     refreshes.push(refreshSpace.mock.calls.length);
   }
   await service.writesEnded();
   expect(refreshes).toEqual([0, 1, 1, 2]);
+});
+
+it('takes the list’s key off the card only after its last write', async () => {
+  const { service, sync, user, ring, complete } = await signedIn('signing-out');
+  const clear = vi.spyOn(ring.keys, 'clear');
+  await complete('vault-preview');
+  user.id = null;
+  sync();
+  expect([service.snapshot().kind, service.isWriting(), clear.mock.calls]).toEqual(['restricted', true, []]);
+  await expect.poll(() => clear.mock.calls.length, { timeout: 30_000 }).toBe(1);
 });

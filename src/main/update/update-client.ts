@@ -30,29 +30,47 @@ export type CheckAnswer = { ok: true; offer: AppUpdateInfo | null } | { ok: fals
 
 const UNREADABLE: CheckAnswer = { ok: false, code: 'UPDATE_CHECK_NETWORK_ERROR' };
 
-/** Asks without any account, and never throws. */
-export async function askForUpdate(options: UpdateClientOptions): Promise<CheckAnswer> {
-  const {
-    currentVersion,
-    serverUrl,
-    clientId,
-    channel = APP_UPDATE_DEFAULT_CHANNEL,
-    fetch: send = fetch,
-  } = options;
-  const query = new URLSearchParams({
-    version: currentVersion,
-    channel,
-    platform: APP_UPDATE_DEFAULT_PLATFORM,
-    arch: APP_UPDATE_DEFAULT_ARCH,
-    clientId,
-  });
-  try {
-    const response = await send(`${joinUrl(serverUrl, APP_UPDATE_CHECK_PATH)}?${query}`);
-    if (response.ok) return answerOf(jsonOfAnswer(await readAnswer(response, MOST_ANSWER_BYTES)), serverUrl);
-    await response.body?.cancel().catch(() => undefined);
-    return { ok: false, code: `UPDATE_CHECK_HTTP_${response.status}` };
-  } catch {
-    return UNREADABLE;
+/** Speaks to the update server, without any account. Never throws. */
+export class UpdateClient {
+  private readonly channel: string;
+  private readonly send: typeof fetch;
+
+  constructor(private readonly options: UpdateClientOptions) {
+    this.channel = options.channel ?? APP_UPDATE_DEFAULT_CHANNEL;
+    this.send = options.fetch ?? fetch;
+  }
+
+  async check(): Promise<CheckAnswer> {
+    const { currentVersion, serverUrl, clientId } = this.options;
+    const query = new URLSearchParams({
+      version: currentVersion,
+      channel: this.channel,
+      platform: APP_UPDATE_DEFAULT_PLATFORM,
+      arch: APP_UPDATE_DEFAULT_ARCH,
+      clientId,
+    });
+    try {
+      const response = await this.send(`${joinUrl(serverUrl, APP_UPDATE_CHECK_PATH)}?${query}`);
+      if (response.ok)
+        return answerOf(jsonOfAnswer(await readAnswer(response, MOST_ANSWER_BYTES)), serverUrl);
+      await response.body?.cancel().catch(() => undefined);
+      return { ok: false, code: `UPDATE_CHECK_HTTP_${response.status}` };
+    } catch {
+      return UNREADABLE;
+    }
+  }
+
+  /** Nobody waits for it, and its failure changes nothing. */
+  report(toVersion: string, phase: AppUpdateReport['phase'], error?: string): void {
+    const { currentVersion: fromVersion, serverUrl, clientId } = this.options;
+    const report: AppUpdateReport = { clientId, fromVersion, toVersion, channel: this.channel, phase, error };
+    this.send(joinUrl(serverUrl, APP_UPDATE_REPORT_PATH), {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(report),
+    })
+      .then((response) => response.body?.cancel())
+      .catch(() => undefined);
   }
 }
 
@@ -76,29 +94,4 @@ function answerOf(json: unknown, serverUrl: string): CheckAnswer {
 
 function isText(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
-}
-
-/** Nobody waits for it, and its failure changes nothing. */
-export async function reportUpdate(
-  options: UpdateClientOptions,
-  { toVersion, phase, error }: Pick<AppUpdateReport, 'toVersion' | 'phase' | 'error'>,
-): Promise<void> {
-  const {
-    currentVersion,
-    serverUrl,
-    clientId,
-    channel = APP_UPDATE_DEFAULT_CHANNEL,
-    fetch: send = fetch,
-  } = options;
-  const report: AppUpdateReport = { clientId, fromVersion: currentVersion, toVersion, channel, phase, error };
-  try {
-    const response = await send(joinUrl(serverUrl, APP_UPDATE_REPORT_PATH), {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(report),
-    });
-    await response.body?.cancel();
-  } catch {
-    // The server only counts these.
-  }
 }

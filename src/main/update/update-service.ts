@@ -1,7 +1,7 @@
-import { type AppUpdateInfo, type AppUpdateReport, isNewerVersion } from '@corvel/contract';
+import { type AppUpdateInfo, isNewerVersion } from '@corvel/contract';
 import { log } from '@corvel/log';
 import type { UpdateErrorCode, UpdatePhase, UpdateState } from '#shared/update';
-import { askForUpdate, reportUpdate, type UpdateClientOptions } from './update-client';
+import { UpdateClient, type UpdateClientOptions } from './update-client';
 import { type DownloadResult, downloadResumable } from './update-downloader';
 import { UpdateFolder } from './update-folder';
 import { INSTALLER_CHANGED, spawnInstaller } from './update-installer';
@@ -24,6 +24,7 @@ const COMMITTED: readonly UpdatePhase[] = ['downloading', 'ready', 'installing']
 
 /** Looks for a newer release by itself; downloads and installs it when the user says so. Nothing here throws. */
 export class UpdateService {
+  private readonly client: UpdateClient;
   private readonly folder: UpdateFolder;
   private standing: Pick<UpdateState, 'phase' | 'errorCode' | 'failedDuring'> = { phase: 'idle' };
   private offer: AppUpdateInfo | null = null;
@@ -32,6 +33,7 @@ export class UpdateService {
   private daily: NodeJS.Timeout | undefined;
 
   constructor(private readonly options: UpdateServiceOptions) {
+    this.client = new UpdateClient(options);
     this.folder = new UpdateFolder(options.artifactDir);
   }
 
@@ -72,7 +74,7 @@ export class UpdateService {
     if (this.options.serverUrl === '') return this.enter('up-to-date');
     if (this.isCommitted()) return this.getState();
     this.enter('checking');
-    const answer = await askForUpdate(this.options);
+    const answer = await this.client.check();
     if (this.isCommitted()) return this.getState();
     if (!answer.ok) return this.enter('error', answer.code, 'check');
 
@@ -112,7 +114,7 @@ export class UpdateService {
   private async runDownload(offer: AppUpdateInfo): Promise<void> {
     const { download = downloadResumable } = this.options;
     this.enter('downloading');
-    this.report(offer, 'started');
+    this.client.report(offer.version, 'started');
     const result = await download({
       url: offer.downloadUrl,
       destPath: this.folder.installerPath(offer.version),
@@ -128,26 +130,30 @@ export class UpdateService {
     });
     if (!result.ok) {
       this.enter('error', result.code, 'download');
-      this.report(offer, 'failed', result.detail ? `${result.code} ${result.detail}` : result.code);
+      this.client.report(
+        offer.version,
+        'failed',
+        result.detail ? `${result.code} ${result.detail}` : result.code,
+      );
       return;
     }
     await this.folder.remove(({ version, isPartial }) => isPartial || version !== offer.version);
     this.downloadedBytes = offer.size;
     this.enter('ready');
-    this.report(offer, 'completed');
+    this.client.report(offer.version, 'completed');
   }
 
   private onLaunched(offer: AppUpdateInfo): void {
-    this.report(offer, 'installed');
+    this.client.report(offer.version, 'installed');
     setTimeout(() => {
       if (this.standing.phase !== 'installing') return;
-      this.report(offer, 'failed', 'install-launch-timeout');
+      this.client.report(offer.version, 'failed', 'install-launch-timeout');
       this.enter('ready', 'UPDATE_INSTALL_LAUNCH_TIMEOUT');
     }, INSTALL_LAUNCH_WATCHDOG_MS).unref();
   }
 
   private async onLaunchFailed(offer: AppUpdateInfo, exitCode: number | null): Promise<void> {
-    this.report(offer, 'failed', `install-not-launched code=${exitCode ?? 'error'}`);
+    this.client.report(offer.version, 'failed', `install-not-launched code=${exitCode ?? 'error'}`);
     if (exitCode !== INSTALLER_CHANGED) {
       this.enter('ready', 'UPDATE_INSTALL_NOT_LAUNCHED');
       return;
@@ -170,9 +176,5 @@ export class UpdateService {
     const state = this.getState();
     this.options.onState(state);
     return state;
-  }
-
-  private report({ version }: AppUpdateInfo, phase: AppUpdateReport['phase'], error?: string): void {
-    void reportUpdate(this.options, { toVersion: version, phase, error });
   }
 }
