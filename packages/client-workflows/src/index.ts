@@ -6,3 +6,4 @@ export * from './f44-pc-binding';
 export * from './f45-pin-reset';
 export * from './f50-card-sig';
 export * from './frame';
+export * from './workspace';

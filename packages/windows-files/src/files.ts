@@ -1,13 +1,16 @@
 import { randomBytes } from 'node:crypto';
-import { constants, createReadStream, type Dirent, existsSync, type ReadStream, type Stats } from 'node:fs';
+import { constants, createReadStream, type Dirent, existsSync, mkdirSync, type ReadStream, readdirSync, renameSync, type Stats, type StatsFs, statfsSync } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { driveEntry, driveOf, OWN_FOLDERS, toNative, toWindows } from './mapping';
+import { bytesOnDisk, usedBytesOf } from './used-bytes';
 
 export interface VolumeStats {
   totalBytes: number;
   freeBytes: number;
 }
+
+export type FileSystemStats = Pick<StatsFs, 'type' | 'bsize' | 'blocks' | 'bfree' | 'bavail'>;
 
 type Flags = 'r' | 'r+' | 'w' | 'wx' | 'w+' | 'wx+' | 'a';
 
@@ -33,7 +36,7 @@ function sameDrive(from: string, to: string): void {
 async function folderBytes(folder: string): Promise<number> {
   let sum = 0;
   for (const entry of await fs.readdir(folder, { withFileTypes: true, recursive: true })) {
-    if (entry.isFile()) sum += (await fs.stat(join(entry.parentPath, entry.name))).size;
+    if (entry.isFile()) sum += bytesOnDisk(await fs.stat(join(entry.parentPath, entry.name)));
   }
   return sum;
 }
@@ -163,6 +166,22 @@ export const windowsFiles = {
       const stats = await fs.statfs(native);
       return { totalBytes: stats.blocks * stats.bsize, freeBytes: stats.bavail * stats.bsize };
     }),
+
+  // For answers that can't wait, about drives and a handful of small files.
+  readdirSync: (path: string): string[] => readdirSync(toNative(path)),
+  /** Makes the folders above it too. */
+  mkdirSync: (path: string): void => void mkdirSync(toNative(path), { recursive: true }),
+  renameSync: (from: string, to: string): void => {
+    sameDrive(from, to);
+    renameSync(toNative(from), toNative(to));
+  },
+  /** Of the drive that holds the path, in no time however much lies on it. Fails for a volume without a file system. */
+  statfsSync: (path: string): FileSystemStats => {
+    const entry = process.platform === 'win32' ? null : driveEntry(driveOf(path));
+    if (entry?.totalBytes === undefined) return statfsSync(toNative(path));
+    const free = Math.max(0, entry.totalBytes - usedBytesOf(driveOf(path), entry.folder));
+    return { type: 0, bsize: 1, blocks: entry.totalBytes, bfree: free, bavail: free };
+  },
 };
 
 export type WindowsFiles = typeof windowsFiles;

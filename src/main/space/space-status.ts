@@ -1,0 +1,136 @@
+/** What screens show of card and space, and whether the card's data may be used. Rules alone: nothing is asked. */
+import type { CardPresenceView } from '@corvel/shell-contract/card-presence';
+import type { ActivationDetectResult, BlockedReason } from '#shared/activation';
+import type { CardAccess, SpaceCapacity, SpaceStatus } from '#shared/space';
+
+/** Whose card it is, as found for the card of that serial. */
+export interface SpaceInspection {
+  serial: string;
+  result: ActivationDetectResult;
+}
+
+/** The PIN was right; `pc` says whether this computer was bound to the card then. */
+export interface PinVerification {
+  serial: string;
+  pc: 'bound' | 'not-bound' | 'unknown';
+}
+
+/** What is known of the inserted card's space. */
+export interface SpaceContext {
+  hasSpace: boolean;
+  /** A space file lies there that the card's registry doesn't know. */
+  unregisteredFile: boolean;
+  /** "M:", while it may be used. */
+  mountedDrive: string | null;
+  capacity: SpaceCapacity | null;
+  verification: PinVerification | null;
+  opening: boolean;
+  openFailure: 'failed' | 'unknown' | null;
+  /** The computer has slept since the PIN was last verified. */
+  afterSleep: boolean;
+  removalNotice: 'closed' | 'unverified' | null;
+}
+
+const BLOCKED_STATUS = {
+  lost: 'card-lost',
+  retired: 'card-lost',
+  locked: 'pin-locked',
+  unbinding: 'unbinding',
+  'loss-unverifiable': 'loss-unverifiable',
+} as const satisfies Record<BlockedReason, SpaceStatus['kind']>;
+
+export const normalizeDrive = (drive: string): string => `${drive.replace(/[:\\/]+$/, '').toUpperCase()}:`;
+
+export const sameStatus = (previous: SpaceStatus | null, next: SpaceStatus): boolean =>
+  previous !== null && JSON.stringify(previous) === JSON.stringify(next);
+
+/** One card, read, neither faulted nor locked: its standing can be asked for. */
+export function canInspect(presence: CardPresenceView): presence is CardPresenceView & { serial: string } {
+  return fromPresence(presence) === null;
+}
+
+/** Null when presence alone doesn't decide. */
+function fromPresence(presence: CardPresenceView, context?: SpaceContext): SpaceStatus | null {
+  const { connection, cardState } = presence;
+  if (connection === 'disconnected') {
+    return context?.removalNotice ? { kind: 'no-card', notice: context.removalNotice } : { kind: 'no-card' };
+  }
+  if (connection === 'multi-card') return { kind: 'multi-card' };
+  if (presence.faulted || cardState === 'present-fault') return { kind: 'card-fault' };
+  if (cardState === 'present-locked') return { kind: 'pin-locked' };
+  if (cardState === null || cardState === 'present-querying' || presence.serial === null) return { kind: 'checking' };
+  return null;
+}
+
+export function deriveSpaceStatus(
+  presence: CardPresenceView,
+  inspection: SpaceInspection | null,
+  context?: SpaceContext,
+): SpaceStatus {
+  const decided = fromPresence(presence, context);
+  if (decided) return decided;
+  return inspection?.serial === presence.serial ? fromDetect(inspection.result, context) : { kind: 'checking' };
+}
+
+export function fromDetect(result: ActivationDetectResult, context?: SpaceContext): SpaceStatus {
+  switch (result.outcome) {
+    case 'belongs-to-another-user':
+    case 'account-has-other-card':
+      return { kind: 'account-mismatch' };
+    case 'lost-or-blocked':
+      return { kind: BLOCKED_STATUS[result.blockedReason] };
+    case 'unrecognized':
+      return { kind: 'unrecognized', needsReset: result.unrecognizedReason === 'needs-reset' };
+    case 'unknown':
+      return { kind: 'unknown' };
+    case 'multiple-cards':
+      return { kind: 'multi-card' };
+    case 'not-activated':
+    case 'replacement-card':
+      return { kind: 'needs-setup', reason: 'activation' };
+    case 'already-current-account':
+      return forOwnedCard(context);
+    case 'no-card':
+      return { kind: 'checking' };
+  }
+}
+
+export function forOwnedCard(context?: SpaceContext): SpaceStatus {
+  if (!context) return { kind: 'checking' };
+  if (context.mountedDrive) return { kind: 'open', drive: context.mountedDrive, capacity: context.capacity };
+  if (context.opening) return { kind: 'opening' };
+  if (context.openFailure) return { kind: context.openFailure === 'failed' ? 'open-failed' : 'open-unknown' };
+  if (!context.hasSpace) return context.unregisteredFile ? { kind: 'old-file' } : { kind: 'needs-setup', reason: 'space' };
+  if (context.verification) return computerObstacle(context.verification) ?? { kind: 'not-open' };
+  return context.afterSleep ? { kind: 'pin-required', afterSleep: true } : { kind: 'pin-required' };
+}
+
+function computerObstacle({ pc }: PinVerification): SpaceStatus | null {
+  if (pc === 'bound') return null;
+  return pc === 'not-bound' ? { kind: 'needs-setup', reason: 'computer' } : { kind: 'unknown' };
+}
+
+export function deriveCardAccess(
+  presence: CardPresenceView,
+  inspection: SpaceInspection | null,
+  verification: PinVerification | null,
+  afterSleep = false,
+  mounted = false,
+): CardAccess {
+  const owned =
+    canInspect(presence) &&
+    inspection?.serial === presence.serial &&
+    inspection.result.outcome === 'already-current-account';
+  if (!owned) return { kind: 'blocked', status: deriveSpaceStatus(presence, inspection) };
+  const { serial } = presence;
+  if (mounted) return { kind: 'verified', serial };
+  if (verification?.serial !== serial) return { kind: 'pin-required', afterSleep };
+  const status = computerObstacle(verification);
+  return status ? { kind: 'blocked', status } : { kind: 'verified', serial };
+}
+
+/** For telling whether a path lies in the space: its drive, "uncertain" while that may change any moment, or null. */
+export function spaceMountOf(status: SpaceStatus): string | null {
+  if (status.kind === 'open') return status.drive;
+  return ['checking', 'opening', 'open-unknown'].includes(status.kind) ? 'uncertain' : null;
+}

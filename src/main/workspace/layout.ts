@@ -1,0 +1,67 @@
+/** How large a new space is, which letter it gets, and where its files lie. */
+import { REGISTRY_KINDS, metaSidecarPathOf, spaceFileName } from '@corvel/client-workflows';
+import { describeFault } from '@corvel/log';
+import { windowsPath } from '@corvel/windows-files';
+import { FsRegistryStore, registryFileName, type WorkspaceFiles } from './stores';
+
+export const WORKSPACE_ALLOC_LADDER_GB = [50, 40, 30, 20, 10] as const;
+export const GB_TO_MB = 1024;
+export const MB_TO_BYTES = 1024 * 1024;
+
+const USUAL_LETTER = 'M';
+
+/** "m:\" is "M". */
+export const stripColon = (drive: string): string => drive.replace(/[:\\]+$/, '').toUpperCase();
+export const rootOf = (drive: string): string => `${stripColon(drive)}:\\`;
+export const toWin32Path = (path: string): string => path.replaceAll('/', '\\');
+
+export type Allocation =
+  | { kind: 'ok'; allocMb: number; rungGb: number }
+  | { kind: 'too-small'; freeMb: number }
+  | { kind: 'probe-failed' };
+
+/** The whole of it must fit, although the file takes room only as it fills. */
+export function selectWorkspaceAllocMb(freeMb: number | undefined): Allocation {
+  if (freeMb === undefined) return { kind: 'probe-failed' };
+  const rungGb = WORKSPACE_ALLOC_LADDER_GB.find((rung) => rung * GB_TO_MB <= freeMb);
+  return rungGb === undefined ? { kind: 'too-small', freeMb } : { kind: 'ok', allocMb: rungGb * GB_TO_MB, rungGb };
+}
+
+export function driveFreeMbOf(installDir: string, files: Pick<WorkspaceFiles, 'statfsSync'>): number | undefined {
+  try {
+    const { bsize, bavail } = files.statfsSync(windowsPath.parse(installDir).root || installDir);
+    const freeMb = Math.floor((bsize * bavail) / MB_TO_BYTES);
+    return Number.isFinite(freeMb) && freeMb >= 0 ? freeMb : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The first free one from the preferred letter up to Z; with none free the preferred one all the same. */
+export function selectFreeDriveLetter(preferred: string, isOccupied: (letter: string) => boolean): string {
+  const first = /^[A-Z]/.exec(stripColon(preferred))?.[0] ?? USUAL_LETTER;
+  const letters = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'].filter((letter) => letter >= first);
+  return letters.find((letter) => !isOccupied(letter)) ?? first;
+}
+
+/** Earlier versions kept one card's files directly in the installation folder. Never fails. */
+export function migrateLegacyFlat(
+  serial: string,
+  scopeDir: string,
+  { installDir, files, log }: { installDir: string; files: WorkspaceFiles; log: (line: string) => void },
+): void {
+  try {
+    if (files.existsSync(windowsPath.join(scopeDir, registryFileName('full')))) return;
+    const flat = new FsRegistryStore(installDir, files).read('full');
+    if (!flat.ok && flat.reason === 'corrupt') log('[migrate] the registry of the earlier layout is unreadable');
+    if (!flat.ok || flat.copy.cardSerial !== serial) return;
+    const spaceFile = spaceFileName(serial);
+    const moves = [spaceFile, metaSidecarPathOf(spaceFile), ...REGISTRY_KINDS.map(registryFileName)]
+      .map((name) => ({ from: windowsPath.join(installDir, name), to: windowsPath.join(scopeDir, name) }))
+      .filter(({ from, to }) => files.existsSync(from) && !files.existsSync(to));
+    for (const { from, to } of moves) files.renameSync(from, to);
+    log(`[migrate] ${moves.length} files moved into the card's folder`);
+  } catch (error) {
+    log(`[migrate] failed · ${describeFault(error)}`);
+  }
+}

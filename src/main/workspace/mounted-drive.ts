@@ -1,0 +1,167 @@
+import { WorkspaceVolumeError, type WorkspaceVolumePort } from '@corvel/client-workflows';
+import { serialChain } from '../serial-chain';
+import { stripColon } from './layout';
+import type { RealWorkspaceVolumePort } from './volume-port';
+
+export interface MountedDriveDeps {
+  port: Pick<RealWorkspaceVolumePort, 'format' | 'mount' | 'dismount'>;
+  rootExists(letter: string): boolean;
+  /** The drive may be used from now on. */
+  onOpened(letter: string): void;
+}
+
+export interface Opening {
+  /** The opening changes it when it finds the letter taken. */
+  letter: string;
+  /** Raised when a close is asked for. */
+  readonly givenUp: AbortSignal;
+  /** The drive is readable: it counts as open from now on. Throws when a close was asked for meanwhile. */
+  finish(): void;
+}
+
+export type MaintenanceClose = 'closed' | 'busy' | 'failed';
+
+/** What the driver answers for a letter behind which it has no volume. */
+const isNotTheCards = (error: unknown) => error instanceof WorkspaceVolumeError && error.kind === 'NOT_EXIST';
+
+/**
+ * The space as a drive of this computer. Whether it may be used and whether it stands are two questions: files can be
+ * read before an opening has ended, and after a close that failed. Openings and closes take turns, so that no close
+ * reaches the drive of a later opening. Letters are bare: "M".
+ */
+export class MountedDrive {
+  private usableLetter: string | null = null;
+  /** The driver may have a volume of ours behind these. */
+  private readonly held = new Set<string>();
+  /** The one that runs, then those that wait for their turn. */
+  private readonly openings = new Set<Opening>();
+  private running: Opening | null = null;
+  private closes = new AbortController();
+  private readonly turns = serialChain();
+
+  /** Every mount and dismount goes through here, so that none is lost sight of. */
+  readonly volume: WorkspaceVolumePort = {
+    format: (volume) => this.deps.port.format(volume),
+    mount: (volume) => {
+      this.held.add(stripColon(volume.driveLetter));
+      return this.deps.port.mount(volume, this.running?.givenUp);
+    },
+    dismount: async (drive, force) => {
+      const letter = stripColon(drive);
+      try {
+        await this.deps.port.dismount(`${letter}:`, force);
+        if (!this.deps.rootExists(letter)) this.held.delete(letter);
+      } catch (error) {
+        if (isNotTheCards(error)) this.held.delete(letter);
+        throw error;
+      }
+    },
+  };
+
+  constructor(private readonly deps: MountedDriveDeps) {}
+
+  /** From an opening that ended well until a close is asked for, however that ends. Reads no file. */
+  usable(): string | null {
+    return this.usableLetter;
+  }
+
+  /** From the beginning of an opening until the drive's root is gone. */
+  standing(): string | null {
+    const [opening] = this.openings;
+    return this.usableLetter ?? [...this.held].find(this.deps.rootExists) ?? opening?.letter ?? null;
+  }
+
+  holds(letter: string): boolean {
+    return this.held.has(letter);
+  }
+
+  /** Raised by the next close that is asked for. */
+  nextClose(): AbortSignal {
+    return this.closes.signal;
+  }
+
+  /** Raised when the opening that runs is given up; undefined without one. */
+  givenUp(): AbortSignal | undefined {
+    return this.running?.givenUp;
+  }
+
+  /** Whatever `work` has mounted is forced off again, unless it has called `finish`. */
+  open<T>(letter: string, work: (opening: Opening) => Promise<T>): Promise<T> {
+    const opening: Opening = {
+      letter,
+      givenUp: this.closes.signal,
+      finish: () => {
+        opening.givenUp.throwIfAborted();
+        this.usableLetter = opening.letter;
+        this.deps.onOpened(opening.letter);
+      },
+    };
+    this.openings.add(opening);
+    return this.turns(async () => {
+      try {
+        opening.givenUp.throwIfAborted();
+        this.running = opening;
+        return await work(opening);
+      } finally {
+        this.running = null;
+        // A close that was asked for has its own turn next.
+        const failed = this.usableLetter === null && !opening.givenUp.aborted;
+        if (failed && this.holds(opening.letter)) await this.forceOff(opening.letter);
+        this.openings.delete(opening);
+      }
+    });
+  }
+
+  /**
+   * Ends the drive's use and every opening at once. In its turn `work` closes what the registry knows of; however that
+   * ends, what is left of ours is forced off, and whatever stands at one of the letters that `leftovers` names.
+   */
+  close<T>(work: () => Promise<T>, leftovers: () => { registered: string[]; usual: string }): Promise<T> {
+    this.usableLetter = null;
+    const { closes } = this;
+    this.closes = new AbortController();
+    // Behind a mount that is under way, whose root isn't there yet.
+    const cutOff = this.running && this.forceOff(this.running.letter);
+    closes.abort();
+    return this.turns(async () => {
+      await cutOff;
+      try {
+        return await work();
+      } finally {
+        const { registered, usual } = leftovers();
+        // An earlier run of the client may have left its drive there; of any other the driver says so.
+        for (const letter of registered.filter(this.deps.rootExists)) this.held.add(letter);
+        for (const letter of new Set([...this.held, ...[usual].filter(this.deps.rootExists)])) {
+          await this.forceOff(letter);
+        }
+      }
+    });
+  }
+
+  /** Not forced: while files are in use the driver refuses, and the drive stays open. */
+  closeUnlessInUse(letter: string): Promise<MaintenanceClose> {
+    const { rootExists } = this.deps;
+    return this.turns(async () => {
+      let outcome: MaintenanceClose = 'closed';
+      try {
+        if (rootExists(letter)) await this.volume.dismount(letter, false);
+        if (rootExists(letter)) outcome = 'busy';
+      } catch (error) {
+        if (!isNotTheCards(error)) {
+          if (rootExists(letter)) return 'busy';
+          outcome = 'failed';
+        }
+      }
+      this.usableLetter = null;
+      return outcome;
+    });
+  }
+
+  /** Gives whether the driver did it. The port has logged a failure. */
+  forceOff(letter: string): Promise<boolean> {
+    return this.volume.dismount(letter, true).then(
+      () => true,
+      () => false,
+    );
+  }
+}

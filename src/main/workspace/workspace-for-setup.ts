@@ -1,0 +1,42 @@
+import type { SpaceProposal } from '#shared/activation';
+import type { WorkspaceBuildOutcome, WorkspaceForSetup } from '../activation/activation-host';
+import { capacityGbOf, type WorkspaceLifecycle } from './workspace-lifecycle';
+
+/** Without the card host there is nothing to build with. */
+export const NO_WORKSPACE: WorkspaceForSetup = {
+  precheckWorkspace: async () => ({ kind: 'too-small' }),
+  buildWorkspace: async () => ({ kind: 'failed', retryable: false }),
+};
+
+/** `onBuildEnded`: what the card has, and whether it is open, may have changed. */
+export function workspaceForSetup(lifecycle: WorkspaceLifecycle, onBuildEnded: () => void): WorkspaceForSetup {
+  return {
+    async precheckWorkspace(serial) {
+      const proposal = lifecycle.precheck(serial);
+      if (proposal.kind !== 'ok') return { kind: proposal.kind };
+      return { kind: 'ok', capacityGb: proposal.capacityGb, drive: proposal.drive };
+    },
+    buildWorkspace: (serial, target) => buildAndOpen(lifecycle, serial, target).finally(onBuildEnded),
+  };
+}
+
+async function buildAndOpen(
+  lifecycle: WorkspaceLifecycle,
+  serial: string,
+  target: SpaceProposal,
+): Promise<WorkspaceBuildOutcome> {
+  if (lifecycle.hasUnregisteredSpaceFile(serial)) return { kind: 'conflict' };
+  const closed = lifecycle.drive.nextClose();
+  const result = await lifecycle.buildOnActivation(serial, target);
+  if (result === 'too-small') return { kind: 'space-too-small' };
+  if (result === null) return { kind: 'failed', retryable: true };
+
+  const capacityGb = capacityGbOf(result.partition.nAllocSize);
+  if (result.mounted) return { kind: 'ok', drive: result.partition.driveLetter, capacityGb };
+  if (result.state === 'format-uncertain') return { kind: 'unknown' };
+  // Whoever asked for a close meanwhile must not find the drive open after all.
+  const restored = closed.aborted ? null : await lifecycle.restore(serial);
+  if (restored?.kind === 'restored') return { kind: 'ok', drive: restored.driveLetter, capacityGb };
+  if (!result.built && !closed.aborted) return { kind: 'conflict' };
+  return { kind: 'failed', retryable: true };
+}

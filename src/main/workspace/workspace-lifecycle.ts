@@ -1,0 +1,342 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { CARD_VOLUME_DEVICE_INDEX } from '@corvel/card-adapter';
+import {
+  type CardRemovedResult,
+  type FullPartitionEntry,
+  type PartitionBuildResult,
+  type PartitionMeta,
+  type WorkspaceRestoreResult,
+  WorkspaceVolumeError,
+} from '@corvel/client-workflows';
+import type { SpaceProposal } from '#shared/activation';
+import type { CardSpace } from './card-space';
+import { CardSpaces } from './card-spaces';
+import { classifyMountedVolume, type ProbeDeps, probeDriveReadable, verifyDriveInaccessible } from './drive-probes';
+import {
+  driveFreeMbOf,
+  GB_TO_MB,
+  MB_TO_BYTES,
+  rootOf,
+  selectFreeDriveLetter,
+  selectWorkspaceAllocMb,
+  stripColon,
+  toWin32Path,
+  WORKSPACE_ALLOC_LADDER_GB,
+} from './layout';
+import { type MaintenanceClose, MountedDrive, type Opening } from './mounted-drive';
+import type { WorkspaceFiles } from './stores';
+import { VolumeDriver } from './volume-driver';
+import { RealWorkspaceVolumePort, type VolumePortDeps } from './volume-port';
+
+const MOUNT_SETTLE_MS = 5000;
+const POST_BUILD_CHECK_MS = 2000;
+/** Pauses after a drive was forced off. */
+const BEFORE_BUILD_MS = 500;
+const BEFORE_RESTORE_MS = 300;
+const BEFORE_SECOND_MOUNT_MS = 500;
+
+const NOT_OPENED: WorkspaceRestoreResult = { kind: 'no-active-mounted', reason: 'not-present' };
+
+export interface WorkspaceLifecycleDeps extends Pick<VolumePortDeps, 'getAdapter' | 'runVolumeOp' | 'log'> {
+  installDir: string;
+  files: WorkspaceFiles;
+  /** A drive may be used from now on. */
+  onOpened(letter: string): void;
+  /** The letter that a new space gets if it is free; "M:" without it. */
+  driveLetter?: string;
+  /** The size of every new space, however much of the disk is free. */
+  allocSizeBytes?: bigint;
+  mountSettleMs?: number;
+  /** Fails as soon as the signal is raised. */
+  sleep?(ms: number, signal?: AbortSignal): Promise<void>;
+}
+
+export type WorkspacePrecheck =
+  | { kind: 'conflict' }
+  | ({ kind: 'ok'; existing: boolean } & SpaceProposal)
+  | { kind: 'too-small'; freeMb: number };
+
+export interface SpaceTarget {
+  partitionId: string;
+  /** Windows path of the space file. */
+  fileName: string;
+  driveLetter: string;
+}
+
+export const capacityGbOf = (allocMb: number): number => Math.round(allocMb / GB_TO_MB);
+
+export const buildWorkspaceLifecycle = (deps: WorkspaceLifecycleDeps) => new WorkspaceLifecycle(deps);
+
+/** Builds, opens, closes and grows the spaces of all cards on this computer. */
+export class WorkspaceLifecycle {
+  readonly drive: MountedDrive;
+  private readonly spaces: CardSpaces;
+  private readonly driver: VolumeDriver;
+  private readonly probes: ProbeDeps;
+  private readonly preferredLetter: string;
+  /** Of the latest build or restore. It stays, so that a close reaches it after the card has gone. */
+  private lastActive: CardSpace | null = null;
+
+  constructor(private readonly deps: WorkspaceLifecycleDeps) {
+    const { installDir, files, log, onOpened, sleep = (ms, signal) => pause(ms, undefined, { signal }) } = deps;
+    const givenUp = () => this.drive.givenUp();
+    this.preferredLetter = stripColon(deps.driveLetter ?? 'M:');
+    this.probes = { files, log, pause: (ms) => sleep(ms, givenUp()) };
+    this.driver = new VolumeDriver({ ...deps, ...this.probes, givenUp });
+    this.drive = new MountedDrive({ port: new RealWorkspaceVolumePort(deps), rootExists: this.rootExists, onOpened });
+    this.spaces = new CardSpaces({
+      installDir,
+      files,
+      log,
+      client: {
+        volume: this.drive.volume,
+        f03: {
+          activate: ({ driveLetter }) => log(`mounted on ${driveLetter}`),
+          deactivate: (_partitionId, reason) => log(`dismounted · ${reason}`),
+        },
+        probe: {
+          volumeFileExists: (path) => files.existsSync(path),
+          osDriveLetterOccupied: this.rootExists,
+          cardPresentActive: () => true,
+        },
+        deviceIndexOracle: () => CARD_VOLUME_DEVICE_INDEX,
+        mountSettleMs: deps.mountSettleMs ?? MOUNT_SETTLE_MS,
+        sleep: this.probes.pause,
+        queryDriverVolumeReady: () => this.driver.isVolumeReady(),
+        waitVolumeReady: (drive) => this.driver.waitVolumeReady(drive),
+        verifyDrivePlaintextInaccessible: (drive) => verifyDriveInaccessible(stripColon(drive), this.probes),
+        audit: (event) => log(`[f02a-audit] ${JSON.stringify(event)}`),
+      },
+    });
+  }
+
+  hasSpace(serial: string): boolean {
+    return this.spaces.hasSpace(serial);
+  }
+
+  hasUnregisteredSpaceFile(serial: string): boolean {
+    return this.spaces.hasUnregisteredSpaceFile(serial);
+  }
+
+  /** What a build would make, or the space that the card has. */
+  precheck(serial: string): WorkspacePrecheck {
+    if (this.hasUnregisteredSpaceFile(serial)) return { kind: 'conflict' };
+    const existing = this.spaces.forCard(serial).space();
+    if (existing) {
+      const drive = `${stripColon(existing.driveLetter)}:`;
+      return { kind: 'ok', capacityGb: capacityGbOf(existing.nAllocSize), drive, existing: true };
+    }
+    const size = this.sizeOfNewSpace();
+    if ('freeMb' in size) return { kind: 'too-small', freeMb: size.freeMb };
+    return { kind: 'ok', capacityGb: capacityGbOf(size.allocMb), drive: `${this.freeLetter()}:`, existing: false };
+  }
+
+  /** `mounted` says that the drive is open. A space that exists is left as it is. Null: refused, or undone. */
+  async buildOnActivation(serial: string, target?: SpaceProposal): Promise<PartitionBuildResult | 'too-small' | null> {
+    if (this.hasUnregisteredSpaceFile(serial)) {
+      this.deps.log('build refused: a space file lies here that the registry does not know');
+      return null;
+    }
+    const space = this.spaces.forCard(serial);
+    const letter = stripColon(space.space()?.driveLetter ?? target?.drive ?? this.freeLetter());
+    return this.opening(space, letter, null, (opening) => this.build(space, opening, target));
+  }
+
+  /** "restored" says that the drive is open; after any other answer, and a throw, it was forced off. */
+  async restore(serial: string): Promise<WorkspaceRestoreResult> {
+    const space = this.spaces.forCard(serial);
+    const letter = stripColon(space.registered()?.driveLetter ?? this.preferredLetter);
+    return this.opening(space, letter, NOT_OPENED, (opening) => this.mountAndCheck(space, opening));
+  }
+
+  /** Closes by force, with or without the card. Throws only when the registry can't be written. */
+  onRemoved(): Promise<CardRemovedResult> {
+    const space = this.lastActive;
+    // Before any card was opened, what stands was left by an earlier run of the client.
+    const registered = () =>
+      space?.partitions().map(({ driveLetter }) => stripColon(driveLetter)) ?? this.spaces.registeredLetters();
+    return this.drive.close(
+      async () => (await space?.client.onCardRemoved()) ?? { dismounted: [] },
+      () => ({ registered: registered(), usual: this.preferredLetter }),
+    );
+  }
+
+  spaceTarget(serial: string): SpaceTarget | null {
+    const partition = this.spaces.forCard(serial).space();
+    if (!partition) return null;
+    const { partitionId, lpFileName, driveLetter } = partition;
+    return { partitionId, fileName: toWin32Path(lpFileName), driveLetter };
+  }
+
+  driverCapabilities(): Promise<number | null> {
+    return this.driver.capabilities();
+  }
+
+  async closeForMaintenance(serial: string): Promise<MaintenanceClose> {
+    const target = this.spaceTarget(serial);
+    return target ? this.drive.closeUnlessInUse(stripColon(target.driveLetter)) : 'failed';
+  }
+
+  async expandSpaceFile(serial: string, newSize: bigint): Promise<void> {
+    const target = this.spaceTarget(serial);
+    if (!target) throw new WorkspaceVolumeError('COMM_FAIL', 'no partition');
+    await this.driver.expandFile(target.fileName, newSize);
+  }
+
+  extendMountedSpace(drive: string): Promise<void> {
+    return this.driver.extendMounted(drive);
+  }
+
+  /** Of the card that was built or restored last. */
+  listPartitions(): Pick<FullPartitionEntry, 'partitionId' | 'state' | 'lpFileName' | 'driveLetter'>[] {
+    return (this.lastActive?.partitions() ?? []).map(({ partitionId, state, lpFileName, driveLetter }) => ({
+      partitionId,
+      state,
+      lpFileName,
+      driveLetter,
+    }));
+  }
+
+  /** Of the card that was built or restored last. Gives the partition's id. */
+  async deleteActivePartition(): Promise<string> {
+    const space = this.lastActive;
+    const partition = space?.partitions()[0];
+    if (!space || !partition) throw new Error('no partition to delete');
+    const closed = await this.drive.closeUnlessInUse(stripColon(partition.driveLetter));
+    if (closed === 'busy') throw new Error('delete not completed: blocked drive-in-use');
+    return this.delete(space, partition, '[delete]');
+  }
+
+  /** Gives the partition's id; null when the card has none. */
+  async deletePartitionForCard(serial: string): Promise<string | null> {
+    const space = this.spaces.forCard(serial);
+    const partition = space.partitions()[0];
+    if (!partition) return null;
+    const letter = stripColon(partition.driveLetter);
+    if (partition.state === 'mounted' || this.rootExists(letter)) {
+      await this.drive.close(
+        () => space.client.onCardRemoved(),
+        () => ({ registered: [letter], usual: letter }),
+      );
+    }
+    return this.delete(space, partition, '[delete-for-card] serial-scoped');
+  }
+
+  private delete(space: CardSpace, { partitionId }: PartitionMeta, tag: string): string {
+    space.delete(partitionId, (outcome) => this.deps.log(`${tag} ${JSON.stringify(outcome)}`));
+    return partitionId;
+  }
+
+  /** Answers `refused` without a decrypt session, and when a close cuts the work short. */
+  private async opening<T>(
+    space: CardSpace,
+    letter: string,
+    refused: T,
+    work: (opening: Opening) => Promise<T>,
+  ): Promise<T> {
+    this.lastActive = space;
+    const closed = this.drive.nextClose();
+    try {
+      return await this.drive.open(letter, async (opening) => {
+        if (await this.driver.hasFreshSession()) return work(opening);
+        this.deps.log('not mounted: the card has no decrypt session');
+        return refused;
+      });
+    } catch (error) {
+      if (!closed.aborted) throw error;
+      this.deps.log('opening given up for a close');
+      return refused;
+    }
+  }
+
+  private async build(
+    space: CardSpace,
+    opening: Opening,
+    target: SpaceProposal | undefined,
+  ): Promise<PartitionBuildResult | 'too-small' | null> {
+    const { client, serial: cardSerial } = space;
+    const registered = space.registered();
+    if (registered?.state === 'unformatted') this.delete(space, registered, '[delete] never formatted');
+    else if (registered) {
+      const existing = await client.onActivationSuccess({ cardSerial });
+      return existing && { ...existing, mounted: this.drive.usable() === opening.letter };
+    }
+
+    const size = this.sizeOfNewSpace(target);
+    if ('freeMb' in size) {
+      this.deps.log(`build refused: only ${size.freeMb} MiB are free`);
+      return 'too-small';
+    }
+    if (!(await this.makeRoom(opening, BEFORE_BUILD_MS))) return null;
+    const nAllocSizeBytes = BigInt(size.allocMb * MB_TO_BYTES);
+    const result = await client.onActivationSuccess({ cardSerial, nAllocSizeBytes, driveLetter: `${opening.letter}:` });
+    if (!result?.mounted) return result;
+    if (!(await probeDriveReadable(opening.letter, this.probes, POST_BUILD_CHECK_MS))) {
+      return { ...result, mounted: false, state: 'formatted-dismounted' };
+    }
+    opening.finish();
+    return result;
+  }
+
+  private async mountAndCheck(space: CardSpace, opening: Opening): Promise<WorkspaceRestoreResult> {
+    const partition = space.space();
+    // A build may have opened it while this waited for its turn.
+    if (partition && this.drive.usable() === stripColon(partition.driveLetter)) {
+      return { kind: 'restored', partition, driveLetter: partition.driveLetter };
+    }
+    let result = await this.mount(space, opening);
+    if (result.kind !== 'restored') return result;
+    if (!(await probeDriveReadable(opening.letter, this.probes))) {
+      // A raw volume is never mounted a second time.
+      if ((await classifyMountedVolume(opening.letter, this.probes)) === 'raw') return NOT_OPENED;
+      if (await this.drive.forceOff(opening.letter)) await this.probes.pause(BEFORE_SECOND_MOUNT_MS);
+      result = await space.client.restoreOnStartup(space.serial);
+      if (result.kind !== 'restored') return result;
+      if ((await classifyMountedVolume(opening.letter, this.probes)) !== 'readable') return NOT_OPENED;
+    }
+    opening.finish();
+    return result;
+  }
+
+  private async mount({ client, serial }: CardSpace, opening: Opening): Promise<WorkspaceRestoreResult> {
+    const result = await client.restoreOnStartup(serial);
+    if (result.kind === 'restored') opening.letter = stripColon(result.driveLetter);
+    if (result.kind !== 'drive-occupied') return result;
+    const taken = stripColon(result.occupiedDriveLetter);
+    opening.letter = taken;
+    if (!(await this.makeRoom(opening, BEFORE_RESTORE_MS))) return result;
+    // Before the mount: the next start must find a drive that outlives this one.
+    if (opening.letter !== taken) client.amend(result.partition.partitionId, { driveLetter: `${opening.letter}:` });
+    return client.restoreOnStartup(serial);
+  }
+
+  /** Frees the opening's letter of a drive of ours, or leaves it to another drive and takes a free one. */
+  private async makeRoom(opening: Opening, settleMs: number): Promise<boolean> {
+    const { letter } = opening;
+    if (this.rootExists(letter) && (await this.drive.forceOff(letter))) await this.probes.pause(settleMs);
+    if (!this.rootExists(letter)) return true;
+    const free = this.freeLetter();
+    const isOurs = this.drive.holds(letter);
+    if (isOurs || this.rootExists(free)) {
+      this.deps.log(`not mounted: ${isOurs ? `${letter}: could not be closed` : 'no drive letter is free'}`);
+      return false;
+    }
+    this.deps.log(`${letter}: is another drive, the space goes to ${free}:`);
+    opening.letter = free;
+    return true;
+  }
+
+  private sizeOfNewSpace(target?: SpaceProposal): { allocMb: number } | { freeMb: number } {
+    const { allocSizeBytes, installDir, files } = this.deps;
+    if (allocSizeBytes) return { allocMb: Number(allocSizeBytes / BigInt(MB_TO_BYTES)) };
+    if (target) return { allocMb: target.capacityGb * GB_TO_MB };
+    const allocation = selectWorkspaceAllocMb(driveFreeMbOf(installDir, files));
+    return allocation.kind === 'probe-failed' ? { allocMb: WORKSPACE_ALLOC_LADDER_GB[0] * GB_TO_MB } : allocation;
+  }
+
+  private freeLetter(): string {
+    return selectFreeDriveLetter(this.preferredLetter, this.rootExists);
+  }
+
+  private readonly rootExists = (drive: string): boolean => this.deps.files.existsSync(rootOf(drive));
+}
