@@ -7,20 +7,41 @@ const USAGE = `Usage: npm run card -- <what>
   swap                 pull it and insert another one; again to get it back
   add-second           plug a second card in beside it
   pull-second
+  put-into-service PHONE PIN
+                       without setup: the card gets this PIN and is that number's account's
   lock                 the PIN is locked
   forget-login         the login is gone, as after sleep
   fault FN CALL HOW    make a driver function fail at the given call, 1 being the next; HOW is
-                       a status number, late, silent-before, silent-after or crash
+                       a status number, late, silent-before, silent-after or crash;
+                       for QCRDMountVolume also raw or no-drive
   identity             serial and public keys of the card
   log                  the driver calls so far`;
 
-const FAULTS = ['late', 'silent-before', 'silent-after', 'crash'] as const;
+const FAULTS = ['late', 'silent-before', 'silent-after', 'crash', 'raw', 'no-drive'] as const;
 
 function fault(card: CardLevers, [fn, call, how]: string[]): boolean {
   const kind = FAULTS.find((name) => name === how) ?? Number(how);
   if (!fn?.startsWith('QCRD') || !(Number(call) >= 1) || Number.isNaN(kind)) return false;
   card.fault({ fn, call: Number(call), how: kind });
   return true;
+}
+
+/** The service first: it alone can refuse. */
+async function putIntoService(card: CardLevers, phone: string, pin: string): Promise<void> {
+  const { serial, sign, enc } = card.identity();
+  const [signKey, encKey] = [sign, enc].map((key) => Buffer.from(key).toString('hex'));
+  const answer = await fetch(`http://127.0.0.1:${process.env.CVL_SERVER_PORT || 8443}/console/give-card`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ phone, serial, signKey, encKey }),
+  }).catch(() => null);
+  if (answer?.ok) {
+    card.putIntoService(pin);
+    console.log(`${serial} is in service for ${phone}. Pull it and insert it, for a running client to notice.`);
+    return;
+  }
+  console.error(answer ? `${phone} has no account: register first.` : 'The service is not running: npm start.');
+  process.exitCode = 1;
 }
 
 function printIdentity(card: CardLevers): void {
@@ -62,6 +83,8 @@ const moves: Record<string, () => void> = {
 if (name && Object.hasOwn(moves, name)) {
   moves[name]!();
   printDesk();
+} else if (name === 'put-into-service' && /^\d{8}$/.test(rest[1] ?? '')) {
+  await putIntoService(card, rest[0]!, rest[1]!);
 } else if (name === 'identity') {
   printIdentity(card);
 } else if (name === 'log') {

@@ -51,7 +51,10 @@ export interface Fault {
  * A driver status, answered without the effect; an answer after 5 seconds; none at all, without or with the
  * effect; or the end of the card host.
  */
-export type FaultKind = number | 'late' | 'silent-before' | 'silent-after' | 'crash';
+export type FaultKind = number | 'late' | 'silent-before' | 'silent-after' | 'crash' | MountFault;
+
+/** For QCRDMountVolume alone: it answers with success, and the drive has no file system, or never appears. */
+export type MountFault = 'raw' | 'no-drive';
 
 /** The client's own card, the one it is swapped for, and one that is plugged in beside them. */
 export type CardName = 'own' | 'other' | 'second';

@@ -29,12 +29,12 @@ export function withFaults(library: DriverLibrary, desk: Revisions<Desk>, log: C
     (fn: string, run: AnyFunction): AnyFunction =>
     async (...args) => {
       const ended = log.begin(fn);
-      const answer = await answerOf(fn, () => run(...args));
+      const answer = await answerOf(fn, (...more) => run(...args, ...more));
       ended();
       return answer;
     };
 
-  async function answerOf(fn: string, run: () => QcrdResult | Promise<QcrdResult>): Promise<QcrdResult> {
+  async function answerOf(fn: string, run: AnyFunction): Promise<QcrdResult> {
     const how = dueFault(desk, fn);
     if (how === null) return run();
     if (typeof how === 'number') {
@@ -43,6 +43,7 @@ export function withFaults(library: DriverLibrary, desk: Revisions<Desk>, log: C
       const checksPin = fn === 'QCRDVerifyPinCode' || fn === 'QCRDSetPinCode';
       return pinRefusal(how, checksPin ? card : undefined);
     }
+    if (how === 'raw' || how === 'no-drive') return run(how);
     if (how === 'crash') process.kill(process.pid, 'SIGKILL');
     if (how === 'late') return (await Promise.all([run(), pause(LATE_MS)]))[0];
     if (how === 'silent-after') await run();

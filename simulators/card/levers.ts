@@ -1,5 +1,5 @@
 import { type LoggedCall, readCalls } from './call-log';
-import { type CardName, type Desk, type Fault, openDesk, plugIn, pullOut } from './desk';
+import { type CardName, type Desk, type Fault, openDesk, PIN_TRIES, plugIn, pullOut } from './desk';
 
 export interface CardIdentity {
   serial: string;
@@ -18,6 +18,8 @@ export interface CardLevers {
   /** A second card beside the client's. */
   addSecond(): void;
   pullSecond(): void;
+  /** Leaves the inserted card as setup would: with this PIN, activated, and this computer bound to it. */
+  putIntoService(pin: string): void;
   /** The PIN is locked, as after too many wrong ones. */
   lock(): void;
   /** The login is gone, as after sleep. */
@@ -62,6 +64,14 @@ export function cardLevers(folder: string): CardLevers {
         if (placeOfSecond(state) < 0) plugIn(state, 'second', state.inserted.length);
       }),
     pullSecond: () => pullAt(placeOfSecond),
+    putIntoService: (pin) =>
+      desk.change((state) => {
+        const insertion = state.inserted[0];
+        if (insertion) insertion.login = null;
+        const card = state.cards[insertion?.card ?? 'own']!;
+        const computers = [...new Set([...card.computers, state.computer])];
+        Object.assign(card, { pin, tries: PIN_TRIES, activated: true, computers });
+      }),
     lock: () =>
       desk.change((state) => {
         const insertion = state.inserted[0];

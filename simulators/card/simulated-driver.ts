@@ -2,34 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { FACTORY_PIN } from '@corvel/card-defaults';
 import { SM3_CONTEXT_BYTES, sm3Init, XTS_UNIT_BYTES } from '@corvel/gm-crypto';
-import type { QcrdResult } from '@corvel/native-card/protocol';
 import { SERVICE_PUBLIC_KEY } from '../service-key/public';
 import type { Compute } from './card-processor';
 import { type Card, type Desk, type Insertion, PIN_TRIES } from './desk';
 import type { DriverLibrary } from './driver-library';
 import type { Revisions } from './revisions';
-
-/** The driver's statuses that a card answers by itself. */
-const STATUS = {
-  cardNotExist: 2,
-  invalidParam: 3,
-  cardNotLogin: 6,
-  cardLocked: 8,
-  cardNotBind: 9,
-  macHasBind: 10,
-  noMacSpace: 12,
-  macNotBind: 13,
-  cardHasLogin: 14,
-  hasLoginButNotBind: 15,
-  commFail: 17,
-  verifyPinFail: 20,
-  sm2EncFail: 21,
-  sm2DecFail: 22,
-  cardNotLocked: 25,
-  clgVrfFail: 26,
-  noSkSpace: 27,
-  keyNotExist: 28,
-} as const;
+import { done, type Failure, give, isRefusal, refuse, STATUS } from './statuses';
 
 const BIT = { loggedIn: 2, activated: 4, locked: 8, bound: 16 };
 
@@ -40,13 +18,6 @@ const SEALED_KEY_BYTES = 128;
 const MOST_BYTES = 4 * 1024 * 1024;
 const PIN = /^[0-9]{8}$/;
 const WATCH_EVERY_MS = 100;
-
-type Failure = Extract<QcrdResult, { ok: false }>;
-
-const done = { ok: true, value: undefined } as const;
-const give = <Value>(value: Value) => ({ ok: true, value }) as const;
-const refuse = (qcrdCode: number): Failure => ({ ok: false, qcrdCode });
-const isRefusal = (value: object): value is Failure => 'ok' in value && value.ok === false;
 
 const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 const bytesOf = (hex: string) => new Uint8Array(Buffer.from(hex, 'hex'));

@@ -5,9 +5,11 @@
 import type { ServerResponse } from 'node:http';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { startService } from './service';
+import { z } from 'zod';
+import { type Service, startService } from './service';
 
 const UNUSED_MS = 5_000;
+const GIVEN_CARD = z.object({ phone: z.string(), serial: z.string(), signKey: z.hex(), encKey: z.hex() });
 
 const port = Number(process.env.CVL_SERVER_PORT || 8443);
 const shared = process.env.CVL_SERVER_SHARED === '1';
@@ -33,7 +35,7 @@ function dataFolder(): string {
 }
 
 countReaders();
-await startService({
+const service: Service = await startService({
   folder: dataFolder(),
   port,
   deliverSms: ({ phone, code }) => say(`[sms] code for ${phone}: ${code}`),
@@ -50,6 +52,13 @@ await startService({
         readers.delete(reply.raw);
         countReaders();
       });
+    });
+    // For `npm run card -- put-into-service`.
+    app.post('/console/give-card', (request, reply) => {
+      const { phone, ...card } = GIVEN_CARD.parse(request.body);
+      const account = service.world.accounts.byPhone(phone);
+      if (account) service.world.cards.register({ ...card, userId: account.userId });
+      reply.code(account ? 200 : 404).send({});
     });
   },
 });

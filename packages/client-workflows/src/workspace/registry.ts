@@ -14,6 +14,7 @@ import { hashName, metaSidecarPathOf, verifyMetaChecksum } from './sidecar';
 
 const DAY_MS = 86_400_000;
 const REDACTED_KINDS = ['redacted-public', 'portable-backup'] as const;
+export const REGISTRY_KINDS = ['full', ...REDACTED_KINDS] as const;
 
 type NameHasher = (name: string) => string;
 /** A snapshot, or a full copy as it was read. */

@@ -1,17 +1,17 @@
 import type { SpaceProposal } from '#shared/activation';
-import type { WorkspaceBuildOutcome, WorkspaceForSetup } from '../activation/activation-host';
+import type { WorkspaceBuildOutcome, WorkspaceSetup } from '../space/client-space';
 import { capacityGbOf, type WorkspaceLifecycle } from './workspace-lifecycle';
 
 /** Without the card host there is nothing to build with. */
-export const NO_WORKSPACE: WorkspaceForSetup = {
-  precheckWorkspace: async () => ({ kind: 'too-small' }),
+export const NO_WORKSPACE: WorkspaceSetup = {
+  precheckWorkspace: () => ({ kind: 'too-small' }),
   buildWorkspace: async () => ({ kind: 'failed', retryable: false }),
 };
 
 /** `onBuildEnded`: what the card has, and whether it is open, may have changed. */
-export function workspaceForSetup(lifecycle: WorkspaceLifecycle, onBuildEnded: () => void): WorkspaceForSetup {
+export function workspaceSetup(lifecycle: WorkspaceLifecycle, onBuildEnded: () => void): WorkspaceSetup {
   return {
-    async precheckWorkspace(serial) {
+    precheckWorkspace(serial) {
       const proposal = lifecycle.precheck(serial);
       if (proposal.kind !== 'ok') return { kind: proposal.kind };
       return { kind: 'ok', capacityGb: proposal.capacityGb, drive: proposal.drive };
@@ -23,7 +23,7 @@ export function workspaceForSetup(lifecycle: WorkspaceLifecycle, onBuildEnded: (
 async function buildAndOpen(
   lifecycle: WorkspaceLifecycle,
   serial: string,
-  target: SpaceProposal,
+  target: SpaceProposal | undefined,
 ): Promise<WorkspaceBuildOutcome> {
   if (lifecycle.hasUnregisteredSpaceFile(serial)) return { kind: 'conflict' };
   const closed = lifecycle.drive.nextClose();

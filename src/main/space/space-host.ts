@@ -1,0 +1,322 @@
+import { log } from '@corvel/log';
+import {
+  type CardPresenceView,
+  type RendererCardEvent,
+  reduceCardPresence,
+} from '@corvel/shell-contract/card-presence';
+import { CARD_PIN_RE } from '#shared/card-pin';
+import type { CardAccess, SpaceCapacity, SpaceOpenResult, SpacePinResult, SpaceStatus } from '#shared/space';
+import type { CardPinCheck, DetectInspection, PcBoundCheck } from '../activation/activation-host';
+import { singleFlight } from '../single-flight';
+import type { SpacePort } from './client-space';
+import {
+  canInspect,
+  deriveCardAccess,
+  deriveSpaceStatus,
+  normalizeDrive,
+  type PinVerification,
+  type SpaceContext,
+  type SpaceInspection,
+  sameStatus,
+} from './space-status';
+
+export const RECHECK_SETTLE_MS = 3000;
+/** More tries left than these are not told. */
+export const SHOW_REMAINING_MAX = 3;
+
+export type MountOutcome = { kind: 'mounted'; drive: string } | { kind: 'failed' | 'unknown' };
+
+export interface SpaceHostDeps {
+  /** As the card source has it; read only until the first event. */
+  presence(): CardPresenceView;
+  publish(status: SpaceStatus): void;
+  resyncPresence(): void;
+  inspect(): Promise<DetectInspection>;
+  hasSpace(serial: string): boolean;
+  hasUnregisteredSpaceFile(serial: string): boolean;
+  /** Letter of the drive, while it may be used. */
+  mountedDrive(): string | null;
+  verifyPin(serial: string, pin: string): Promise<CardPinCheck>;
+  checkPcBound(serial: string): Promise<PcBoundCheck>;
+  /** Whether the card holds a live decrypt session. */
+  sessionActive(): Promise<boolean>;
+  mountSpace(serial: string): Promise<MountOutcome>;
+  readCapacity(drive: string): SpaceCapacity | null;
+  /** Whether the file manager was asked to show it. */
+  openExplorer(drive: string): Promise<boolean>;
+  isDriveVisible(drive: string): boolean;
+  settleMs?: number;
+}
+
+/**
+ * Remembers what is known of the inserted card, never its PIN, and derives the status of its space and the access
+ * verdict from that. What comes back from the card is kept only if card, account and login are still the same.
+ */
+export class SpaceHost implements SpacePort {
+  private eventView: CardPresenceView | null = null;
+  private inspection: SpaceInspection | null = null;
+  private inspecting: { serial: string; done: Promise<void> } | null = null;
+  private verification: PinVerification | null = null;
+  /** Rises whenever a login stops counting: the card went, the computer slept, the account changed. */
+  private logins = 0;
+  private openingSerial: string | null = null;
+  private openFailure: { serial: string; kind: 'failed' | 'unknown' } | null = null;
+  /** Outlasts a removal: after waking, the system often reports the same card as removed and inserted. */
+  private sleptCard: { serial: string | null } | null = null;
+  private removal: { drive: string; verified: boolean } | null = null;
+  private last: SpaceStatus | null = null;
+  private lastAccess: string | null = null;
+  private readonly accessListeners = new Set<(access: CardAccess) => void>();
+  private onNextRefresh: (() => void) | null = null;
+
+  constructor(private readonly deps: SpaceHostDeps) {}
+
+  status(): SpaceStatus {
+    const presence = this.presence();
+    return deriveSpaceStatus(presence, this.inspection, this.context(presence.serial));
+  }
+
+  cardAccess(): CardAccess {
+    const presence = this.presence();
+    const mounted = this.deps.mountedDrive() !== null;
+    return deriveCardAccess(presence, this.inspection, this.verification, this.isAfterSleep(presence.serial), mounted);
+  }
+
+  onAccessChange(listener: (access: CardAccess) => void): () => void {
+    this.accessListeners.add(listener);
+    return () => this.accessListeners.delete(listener);
+  }
+
+  /** The events are followed, not the source: it tells of a removal before it forgets the card. */
+  applyCardEvent(event: RendererCardEvent): void {
+    this.eventView = reduceCardPresence(this.presence(), event);
+    if (event.type === 'removed') this.endLogin();
+    this.refresh();
+  }
+
+  refresh(): void {
+    const presence = this.presence();
+    const { serial } = presence;
+    if (this.inspection?.serial !== serial) this.inspection = null;
+    if (this.verification?.serial !== serial || presence.cardState === 'present-locked') this.verification = null;
+    if (this.openFailure?.serial !== serial) this.openFailure = null;
+    if (presence.connection !== 'disconnected') this.removal = null;
+    if (serial !== null && !this.isAfterSleep(serial)) this.sleptCard = null;
+    this.publishIfChanged();
+    this.onNextRefresh?.();
+    if (canInspect(presence) && !this.inspection && this.inspecting?.serial !== serial) {
+      this.startInspection(presence.serial);
+    }
+  }
+
+  onAccountChanged(): void {
+    this.inspection = null;
+    // Its answer is about the account that was signed in.
+    this.inspecting = null;
+    this.endLogin();
+    this.refresh();
+  }
+
+  onSuspend(): void {
+    this.endLogin();
+    this.openFailure = null;
+    this.sleptCard = { serial: this.presence().serial };
+    this.publishIfChanged();
+  }
+
+  /** How the close ended that followed the removal of a card whose drive stood. */
+  onRemovalChecked(drive: string, verified: boolean): void {
+    // A card may be back by now, and its next removal have no drive to tell of.
+    if (this.presence().connection === 'disconnected') this.removal = { drive: normalizeDrive(drive), verified };
+    this.publishIfChanged();
+  }
+
+  forgetVerification(): void {
+    this.endLogin();
+    this.publishIfChanged();
+  }
+
+  /** Lets access outlast the drive, for who closes it only to open it again. After setup the drive alone gives it. */
+  keepVerified(): void {
+    const access = this.cardAccess();
+    if (access.kind === 'verified') this.remember({ serial: access.serial, pc: 'bound' });
+  }
+
+  /** Answers with the next refresh, which a presence that has changed brings, or after a few seconds. */
+  readonly recheckConnection = singleFlight(async (): Promise<SpaceStatus> => {
+    if (this.removal?.verified === false && !this.deps.isDriveVisible(this.removal.drive)) {
+      this.removal.verified = true;
+      this.publishIfChanged();
+    }
+    await new Promise<void>((done) => {
+      const limit = setTimeout(() => this.onNextRefresh?.(), this.deps.settleMs ?? RECHECK_SETTLE_MS);
+      this.onNextRefresh = () => {
+        clearTimeout(limit);
+        this.onNextRefresh = null;
+        done();
+      };
+      this.deps.resyncPresence();
+    });
+    return this.status();
+  });
+
+  async recheckStatus(): Promise<SpaceStatus> {
+    const presence = this.presence();
+    if (this.inspecting?.serial !== presence.serial) {
+      this.openFailure = null;
+      // The old result stands until the new one is there.
+      if (canInspect(presence)) this.startInspection(presence.serial);
+      else this.inspection = null;
+      this.publishIfChanged();
+    }
+    while (this.inspecting?.serial === presence.serial) await this.inspecting.done;
+    return this.status();
+  }
+
+  /** Mounts at most once, and only a space that isn't open. */
+  readonly open = singleFlight(async ({ explorer = true }: { explorer?: boolean } = {}): Promise<SpaceOpenResult> => {
+    let status = await this.recheckStatus();
+    if (status.kind === 'not-open') status = await this.mount();
+    if (status.kind !== 'open' || !explorer) return { needsPin: status.kind === 'pin-required', status };
+    const shown = await this.deps.openExplorer(status.drive).catch(() => false);
+    return { needsPin: false, status, explorer: shown ? 'opened' : 'failed' };
+  });
+
+  readonly verifyPin = singleFlight(async (pin: string): Promise<SpacePinResult> => {
+    if (!CARD_PIN_RE.test(pin)) return { ok: false, reason: 'invalid' };
+    const { serial } = this.presence();
+    if (serial === null || this.cardAccess().kind !== 'pin-required') return { ok: false, reason: 'not-needed' };
+    const { logins } = this;
+    const check = await this.deps.verifyPin(serial, pin);
+    switch (check.kind) {
+      case 'ok':
+        return this.afterVerified(serial, logins);
+      case 'wrong': {
+        const remaining = check.leftRetryCnt;
+        if (remaining === 0) return this.afterLocked();
+        const isFew = remaining !== undefined && remaining <= SHOW_REMAINING_MAX;
+        return { ok: false, reason: 'wrong', ...(isFew && { remaining }) };
+      }
+      case 'locked':
+        return this.afterLocked();
+      case 'card-changed':
+        return { ok: false, reason: 'card-changed' };
+      case 'error':
+        return { ok: false, reason: 'unknown' };
+    }
+  });
+
+  /** Settles a verification whose outcome is unknown, without spending another try. */
+  async checkSession(): Promise<{ verified: boolean }> {
+    const { serial } = this.presence();
+    const { logins } = this;
+    if (serial === null || !(await this.deps.sessionActive().catch(() => false))) return { verified: false };
+    return { verified: (await this.afterVerified(serial, logins)).ok };
+  }
+
+  private presence(): CardPresenceView {
+    return this.eventView ?? this.deps.presence();
+  }
+
+  private isAfterSleep(serial: string | null): boolean {
+    return this.sleptCard !== null && (this.sleptCard.serial === null || this.sleptCard.serial === serial);
+  }
+
+  private context(serial: string | null): SpaceContext {
+    const letter = this.deps.mountedDrive();
+    const mountedDrive = letter === null ? null : normalizeDrive(letter);
+    // An open drive needs no look into the registry.
+    const hasSpace = serial !== null && (mountedDrive !== null || this.deps.hasSpace(serial));
+    return {
+      hasSpace,
+      unregisteredFile: serial !== null && !hasSpace && this.deps.hasUnregisteredSpaceFile(serial),
+      mountedDrive,
+      capacity: mountedDrive === null ? null : this.deps.readCapacity(mountedDrive),
+      verification: this.verification?.serial === serial ? this.verification : null,
+      opening: serial !== null && serial === this.openingSerial,
+      openFailure: this.openFailure?.serial === serial ? this.openFailure.kind : null,
+      afterSleep: this.isAfterSleep(serial),
+      removalNotice: this.removal && (this.removal.verified ? 'closed' : 'unverified'),
+    };
+  }
+
+  private publishIfChanged(): void {
+    const status = this.status();
+    if (!sameStatus(this.last, status)) {
+      this.last = status;
+      this.deps.publish(status);
+    }
+    const access = this.cardAccess();
+    const text = JSON.stringify(access);
+    if (text === this.lastAccess) return;
+    this.lastAccess = text;
+    for (const listener of this.accessListeners) {
+      try {
+        listener(access);
+      } catch (error) {
+        // The others must let go of the card's data all the same.
+        log.error('[workspace] a change of card access was not followed', error);
+      }
+    }
+  }
+
+  private startInspection(serial: string): void {
+    const done = this.deps
+      .inspect()
+      .catch((): DetectInspection => ({ result: { outcome: 'unknown' } }))
+      .then(({ result, cardSn = serial }) => {
+        if (this.inspecting?.done !== done) return;
+        this.inspecting = null;
+        if (this.presence().serial === serial && cardSn === serial) this.inspection = { serial, result };
+        this.publishIfChanged();
+      });
+    this.inspecting = { serial, done };
+  }
+
+  private async mount(): Promise<SpaceStatus> {
+    const { serial } = this.presence();
+    if (serial === null) return this.status();
+    const { logins } = this;
+    this.openingSerial = serial;
+    this.openFailure = null;
+    this.publishIfChanged();
+    const { kind } = await this.deps.mountSpace(serial).catch((error: unknown): MountOutcome => {
+      log.error('[workspace] the opening failed', error);
+      return { kind: 'unknown' };
+    });
+    this.openingSerial = null;
+    // Cut short by sleep or a removal it is no failure: the PIN is due.
+    if (kind !== 'mounted' && logins === this.logins && this.presence().serial === serial) {
+      this.openFailure = { serial, kind };
+    }
+    this.publishIfChanged();
+    return this.status();
+  }
+
+  private async afterVerified(serial: string, logins: number): Promise<SpacePinResult> {
+    const pc = await this.deps.checkPcBound(serial);
+    if (pc === 'card-changed' || this.presence().serial !== serial || logins !== this.logins) {
+      return { ok: false, reason: 'card-changed' };
+    }
+    this.remember({ serial, pc });
+    return { ok: true };
+  }
+
+  private remember(verification: PinVerification): void {
+    this.verification = verification;
+    this.sleptCard = null;
+    this.publishIfChanged();
+  }
+
+  /** The next presence read brings the locked card. */
+  private afterLocked(): SpacePinResult {
+    this.endLogin();
+    this.deps.resyncPresence();
+    return { ok: false, reason: 'locked' };
+  }
+
+  private endLogin(): void {
+    this.verification = null;
+    this.logins += 1;
+  }
+}

@@ -1,0 +1,130 @@
+import { log } from '@corvel/log';
+import { SPACE_STATUS_TOPIC } from '#shared/space';
+import type { CardChecks } from '../activation/activation-host';
+import type { ClientCard } from '../card/wiring';
+import type { ClientContext } from '../context';
+import type { MountedSpace } from '../lifecycle/quit-guard';
+import { serialChain } from '../serial-chain';
+import { readCapacity } from '../workspace/drive-probes';
+import { rootOf } from '../workspace/layout';
+import { workspaceFiles } from '../workspace/stores';
+import { applySpaceVolumeLabel } from '../workspace/volume-label';
+import { resolveActiveDecryptSession } from '../workspace/volume-port';
+import { NO_WORKSPACE, workspaceSetup } from '../workspace/workspace-setup';
+import { buildWorkspaceLifecycle, type WorkspaceLifecycle } from '../workspace/workspace-lifecycle';
+import type { ClientSpace } from './client-space';
+import { SpaceHost } from './space-host';
+import { spaceMountOf } from './space-status';
+
+type SpaceContext = Pick<ClientContext, 'desktop' | 'events' | 'env' | 'files'>;
+
+interface SpaceNeighbours {
+  card: Pick<ClientCard, 'signals' | 'real' | 'onEvent'>;
+  /** The activation host of the moment. */
+  checks: () => Pick<CardChecks, 'inspect' | 'verifyPinForSpace' | 'checkPcBound'>;
+}
+
+/** With what only the composition root and the space's own growth use. */
+export interface WiredSpace extends ClientSpace {
+  host: SpaceHost;
+  /** Null without the card host. */
+  lifecycle: WorkspaceLifecycle | null;
+  /** Once the card host runs: closes a drive that has outlived an earlier run of the client. */
+  start(): void;
+}
+
+const note = (line: string) => log.info(`[workspace] ${line}`);
+
+export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours): WiredSpace {
+  const { desktop, env, files } = context;
+  const { card } = neighbours;
+  note(`installDir=${env.installDir} (${process.env.CVL_WORKSPACE_INSTALL_DIR ? 'CVL_WORKSPACE_INSTALL_DIR' : 'default'})`);
+  const lifecycle =
+    card.real &&
+    buildWorkspaceLifecycle({
+      getAdapter: () => card.real?.supervisor.getAdapter() ?? null,
+      runVolumeOp: serialChain(),
+      installDir: env.installDir,
+      files: workspaceFiles,
+      onOpened: (letter) => void applySpaceVolumeLabel(letter, { log: note }),
+      log: note,
+    });
+  const host = createHost(context, neighbours, lifecycle);
+
+  const mounted: MountedSpace = {
+    drive: () => lifecycle?.drive.standing() ?? null,
+    close: async () => {
+      const closing = lifecycle?.onRemoved();
+      // Its use has ended already. Not at once: the caller may have more to tell the host, such as sleep.
+      queueMicrotask(() => host.refresh());
+      await closing;
+    },
+  };
+  const closeLogged = () => mounted.close().catch((error) => log.error('[workspace] the close failed', error));
+
+  card.onEvent((event) => {
+    if (event.type === 'removed') {
+      const drive = mounted.drive();
+      void closeLogged().then(() => drive && host.onRemovalChecked(drive, !files.existsSync(rootOf(drive))));
+    }
+    host.applyCardEvent(event);
+  });
+  desktop.windows.onFocus(() => host.refresh());
+
+  const verifiedSerial = () => {
+    const access = host.cardAccess();
+    return access.kind === 'verified' ? access.serial : null;
+  };
+
+  return {
+    host,
+    lifecycle,
+    mounted,
+    setup: lifecycle ? workspaceSetup(lifecycle, () => host.refresh()) : NO_WORKSPACE,
+    verifiedSerial,
+    spaceMount: () => spaceMountOf(host.status()),
+    start: () => void closeLogged(),
+    async checkRecovery() {
+      const serial = verifiedSerial();
+      if (serial === null) return 'incomplete';
+      if (!lifecycle?.hasSpace(serial)) return lifecycle?.hasUnregisteredSpaceFile(serial) ? 'incomplete' : 'none';
+      if (lifecycle.drive.usable() === null) await host.open({ explorer: false });
+      const status = host.status();
+      if (status.kind !== 'open') return 'incomplete';
+      await files.readdir(rootOf(status.drive));
+      return 'ok';
+    },
+  };
+}
+
+function createHost(
+  { desktop, events, files }: SpaceContext,
+  { card: { signals, real }, checks }: SpaceNeighbours,
+  lifecycle: WorkspaceLifecycle | null,
+): SpaceHost {
+  return new SpaceHost({
+    presence: () => signals.presenceView(),
+    publish: (status) => events.publish(SPACE_STATUS_TOPIC, status),
+    resyncPresence: () => real?.source.resync(),
+    inspect: () => checks().inspect(),
+    verifyPin: (serial, pin) => checks().verifyPinForSpace(serial, pin),
+    checkPcBound: (serial) => checks().checkPcBound(serial),
+    hasSpace: (serial) => lifecycle?.hasSpace(serial) ?? false,
+    hasUnregisteredSpaceFile: (serial) => lifecycle?.hasUnregisteredSpaceFile(serial) ?? false,
+    mountedDrive: () => lifecycle?.drive.usable() ?? null,
+    async sessionActive() {
+      const adapter = real?.supervisor.getAdapter();
+      if (!real || !adapter) return false;
+      return (await real.gate.run(() => resolveActiveDecryptSession(adapter))).active;
+    },
+    async mountSpace(serial) {
+      const result = await lifecycle?.restore(serial);
+      if (result?.kind === 'restored') return { kind: 'mounted', drive: result.driveLetter };
+      if (result) note(`not opened · ${result.kind}${'reason' in result ? ` ${result.reason}` : ''}`);
+      return { kind: 'failed' };
+    },
+    readCapacity: (drive) => readCapacity(drive, files),
+    openExplorer: async (drive) => (await desktop.shell.openPath(rootOf(drive))) === '',
+    isDriveVisible: (drive) => files.existsSync(rootOf(drive)),
+  });
+}
