@@ -11,4 +11,8 @@ const desk = openDesk(folder);
 const processor = new CardProcessor(join(import.meta.dirname, 'crypto-worker.js'));
 
 /** The simulated card as a module that stands for the driver library. */
-export default withFaults({ ...simulatedDriver(desk, processor.compute), ...volumeDriver(folder, desk, processor.compute) }, desk, new CallLog(folder));
+export default withFaults(
+  { ...simulatedDriver(desk, processor.compute), ...volumeDriver(folder, desk, processor.compute) },
+  desk,
+  new CallLog(folder),
+);

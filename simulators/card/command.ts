@@ -37,10 +37,14 @@ async function putIntoService(card: CardLevers, phone: string, pin: string): Pro
   }).catch(() => null);
   if (answer?.ok) {
     card.putIntoService(pin);
-    console.log(`${serial} is in service for ${phone}. Pull it and insert it, for a running client to notice.`);
+    console.log(
+      `${serial} is in service for ${phone}. Pull it and insert it, for a running client to notice.`,
+    );
     return;
   }
-  console.error(answer ? `${phone} has no account: register first.` : 'The service is not running: npm start.');
+  console.error(
+    answer ? `${phone} has no account: register first.` : 'The service is not running: npm start.',
+  );
   process.exitCode = 1;
 }
 

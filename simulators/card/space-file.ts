@@ -28,7 +28,11 @@ type Entry =
   | { kind: 'piece'; path: string; at: number }
   | { kind: 'file'; path: string; size: number; mtimeMs: number };
 
-async function withFile<T>(path: string, flags: string, work: (file: fs.FileHandle) => Promise<T>): Promise<T> {
+async function withFile<T>(
+  path: string,
+  flags: string,
+  work: (file: fs.FileHandle) => Promise<T>,
+): Promise<T> {
   const file = await fs.open(path, flags);
   try {
     return await work(file);
@@ -58,7 +62,9 @@ export function createSpaceFile(path: string, head: SpaceHead): Promise<void> {
 /** Null for a file that is no volume. */
 export async function readHead(path: string): Promise<SpaceHead | null> {
   try {
-    const { magic, ...head } = JSON.parse(String(await withFile(path, 'r', (file) => bytesAt(file, 0, HEAD_BYTES))));
+    const { magic, ...head } = JSON.parse(
+      String(await withFile(path, 'r', (file) => bytesAt(file, 0, HEAD_BYTES))),
+    );
     return magic === MAGIC ? head : null;
   } catch {
     return null;
@@ -132,7 +138,9 @@ export function unpack(path: string, records: number, key: Uint8Array, folder: s
       if (length > 2 * PIECE_BYTES) throw new Error('a record of the volume is damaged');
       const sealed = await bytesAt(file, at + 4, length);
       at += 4 + length;
-      const cipher = createDecipheriv('aes-256-gcm', key, nonceOf(record)).setAuthTag(sealed.subarray(-TAG_BYTES));
+      const cipher = createDecipheriv('aes-256-gcm', key, nonceOf(record)).setAuthTag(
+        sealed.subarray(-TAG_BYTES),
+      );
       const plain = Buffer.concat([cipher.update(sealed.subarray(0, -TAG_BYTES)), cipher.final()]);
       const lineEnd = plain.indexOf('\n');
       await restore(folder, JSON.parse(String(plain.subarray(0, lineEnd))), plain.subarray(lineEnd + 1));

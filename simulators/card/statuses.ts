@@ -31,4 +31,3 @@ export const done = { ok: true, value: undefined } as const;
 export const give = <Value>(value: Value) => ({ ok: true, value }) as const;
 export const refuse = (qcrdCode: number): Failure => ({ ok: false, qcrdCode });
 export const isRefusal = (value: object): value is Failure => 'ok' in value && value.ok === false;
-

@@ -12,6 +12,8 @@ import { ACCOUNT_STATE_TOPIC } from '#shared/account';
 import type { AccountPort } from './account/account-port';
 import { MockAccountHost } from './account/mock-account-host';
 import { createAccountHost } from './account/wiring';
+import type { ActivationHost } from './activation/activation-host';
+import { UnavailableActivationHost } from './activation/unavailable-activation-host';
 import { DevSignalSource } from './card/dev-signal-source';
 import { createCard } from './card/wiring';
 import { createContext, toPages } from './context';
@@ -25,6 +27,7 @@ import { devHandlers } from './handlers/dev';
 import { INITIAL_STATES } from './handlers/initial-states';
 import { navigationHandlers } from './handlers/navigation';
 import { settingsHandlers } from './handlers/settings';
+import { spaceHandlers } from './handlers/space';
 import { handlerTable } from './handlers/table';
 import { taskHandlers } from './handlers/tasks';
 import { updateHandlers } from './handlers/update';
@@ -38,12 +41,14 @@ import { outliveFaults } from './lifecycle/faults';
 import { removeAtomicLeftovers } from './lifecycle/leftovers';
 import { GRACEFUL_QUIT, openMainWindow, watchApplication } from './lifecycle/main-window';
 import { watchPower } from './lifecycle/power';
-import { type MountedSpace, QuitGuard } from './lifecycle/quit-guard';
+import { QuitGuard } from './lifecycle/quit-guard';
 import { createOverlays } from './overlay/wiring';
 import { createNavigation } from './policy/wiring';
 import { applyReleaseConfig } from './release-config';
 import { serveRequests } from './serve-requests';
 import { NO_CARD_SIGNATURE } from './server-api/server-api-client';
+import { createSpaceCapacity } from './space/capacity-wiring';
+import { createSpace } from './space/wiring';
 import { createTasks } from './task/wiring';
 import type { UpdateService } from './update/update-service';
 import { startUpdates } from './update/wiring';
@@ -82,16 +87,21 @@ function compose(): void {
   const navigation = createNavigation(context, signals);
 
   // The encrypted space
-  const from = process.env.CVL_WORKSPACE_INSTALL_DIR ? 'CVL_WORKSPACE_INSTALL_DIR' : 'default';
-  log.info(`[workspace] installDir=${env.installDir} (${from})`);
-  const space: MountedSpace = { drive: () => null, close: async () => undefined };
+  const activation: ActivationHost = UnavailableActivationHost;
+  const space = createSpace(context, { card, checks: () => activation });
 
   // Jobs
   const tasks = createTasks(context, {
     keyrings,
     userId: () => account.sessionForCardFlows()?.userId ?? null,
-    verifiedSerial: () => null,
-    refreshSpace: () => undefined,
+    verifiedSerial: space.verifiedSerial,
+    refreshSpace: () => space.host.refresh(),
+  });
+  space.host.onAccessChange(tasks.sync);
+  const capacity = createSpaceCapacity(context, {
+    space,
+    tasks: tasks.service,
+    reservedBytes: async () => 0,
   });
 
   // Software update
@@ -102,7 +112,7 @@ function compose(): void {
   const accountFollowers: AccountFollowers = {
     publish: (view) => events.publish(ACCOUNT_STATE_TOPIC, view),
     resetActivation: () => undefined,
-    onAccountChanged: () => undefined,
+    onAccountChanged: () => space.host.onAccountChanged(),
     push: null,
     refreshConversations: () => undefined,
     syncTasks: tasks.sync,
@@ -111,7 +121,7 @@ function compose(): void {
   // Quitting
   const quitGuard = new QuitGuard({
     dialogs: desktop.dialogs,
-    space,
+    space: space.mounted,
     ...tasks.forQuitGuard,
     app,
   });
@@ -124,10 +134,11 @@ function compose(): void {
     ...updateHandlers({ updates: () => updates, quitGuard }),
     ...windowHandlers(windows),
     ...accountHandlers(() => account),
-    ...settingsHandlers({ account: () => account, space }),
+    ...settingsHandlers({ account: () => account, space: space.mounted }),
+    ...spaceHandlers({ host: space.host, capacity }),
     ...cardHandlers({ signals, realStats: () => card.real?.source.stats() ?? null }),
     ...navigationHandlers({ navigation, overlays }),
-    ...devHandlers({ signals, overlays, navigation, refreshSpace: () => undefined }),
+    ...devHandlers({ signals, overlays, navigation, refreshSpace: () => space.host.refresh() }),
   });
   serveRequests(channels, handlers);
 
@@ -139,11 +150,12 @@ function compose(): void {
   function start(): void {
     app.removeMenu();
     card.real?.source.start();
+    space.start();
     updates = startUpdates(context);
     watchPower({
       power: desktop.power,
-      space,
-      spaceHost: { onSuspend: () => undefined, refresh: () => undefined },
+      space: space.mounted,
+      spaceHost: space.host,
       resyncCard: () => card.real?.source.resync(),
     });
 

@@ -28,6 +28,7 @@ import { findBrowser, root } from '../../scripts/setup.mjs';
 import type { CardLevers } from '../../simulators/card/levers';
 import { BridgeContext } from './bridge-context';
 import { cardIn } from './card';
+import { type Drives, drivesIn } from './drives';
 import { newRunFolder } from './run-folders';
 import { type Server, startServer } from './server';
 import { type Dialogs, type Power, TestLine } from './test-line';
@@ -55,6 +56,8 @@ export interface ClientOptions {
   server?: boolean | Server;
   /** "none": without its card inserted. */
   card?: 'none';
+  /** The cards' data lie on a disk of this size, "D:", whose folder is `drives.folder('D')`. */
+  diskBytes?: number;
 }
 
 export interface Client {
@@ -70,6 +73,8 @@ export interface Client {
   readonly power: Power;
   /** Its cards: plug them in, pull them, spoil their calls. */
   readonly card: CardLevers;
+  /** What stands behind its drive letters. */
+  readonly drives: Drives;
   /** The service's side; only with the option `server`. */
   readonly server: Server;
   /** Addresses and native paths that the client has had opened. */
@@ -98,6 +103,8 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
   const folders = options.folders ?? newFolders();
   const card = cardIn(join(folders.config, 'card'));
   if (options.card === 'none') card.pull();
+  const drives = drivesIn(folders.drives);
+  if (options.diskBytes) drives.map('D', join(folders.config, 'disk'), options.diskBytes);
   const line = new TestLine();
   const log: string[] = [];
   const server = options.server === true ? await startServer() : options.server || undefined;
@@ -117,6 +124,7 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     TEST_BROWSER: options.env?.CVL_BROWSER ?? findBrowser(),
     TEST_LINE: line.path,
     ...card.env,
+    ...(options.diskBytes && { CVL_WORKSPACE_INSTALL_DIR: 'D:\\' }),
     ...(server && { CVL_REAL_BACKEND: '1', CVL_SERVER_URL: server.url }),
     ...options.env,
   };
@@ -139,6 +147,7 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     dialogs: line.dialogs,
     power: line.power,
     card,
+    drives,
     get server() {
       if (!server) throw new Error('this client was started without the option "server"');
       return server;

@@ -1,5 +1,17 @@
 import { randomBytes } from 'node:crypto';
-import { constants, createReadStream, type Dirent, existsSync, mkdirSync, type ReadStream, readdirSync, renameSync, type Stats, type StatsFs, statfsSync } from 'node:fs';
+import {
+  constants,
+  createReadStream,
+  type Dirent,
+  existsSync,
+  mkdirSync,
+  type ReadStream,
+  readdirSync,
+  renameSync,
+  type Stats,
+  type StatsFs,
+  statfsSync,
+} from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { driveEntry, driveOf, OWN_FOLDERS, toNative, toWindows } from './mapping';
@@ -170,7 +182,7 @@ export const windowsFiles = {
   // For answers that can't wait, about drives and a handful of small files.
   readdirSync: (path: string): string[] => readdirSync(toNative(path)),
   /** Makes the folders above it too. */
-  mkdirSync: (path: string): void => void mkdirSync(toNative(path), { recursive: true }),
+  mkdirSync: (path: string): void => void mkdirSync(toNative(path), OWN_FOLDERS),
   renameSync: (from: string, to: string): void => {
     sameDrive(from, to);
     renameSync(toNative(from), toNative(to));

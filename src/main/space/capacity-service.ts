@@ -119,7 +119,8 @@ export class SpaceCapacityService {
       const targetBytes = targetGiB * GIB;
       if (fromBytes === null) return { state: 'failed', reason: 'not-ready' };
       if (targetBytes <= fromBytes) return { state: 'failed', reason: 'invalid' };
-      if (!(await this.hasRoom(fileName, fromBytes, targetBytes))) return { state: 'failed', reason: 'disk-space' };
+      if (!(await this.hasRoom(fileName, fromBytes, targetBytes)))
+        return { state: 'failed', reason: 'disk-space' };
       // The job would go into the list of another card.
       if (this.serial() !== serial) return { state: 'failed', reason: 'not-ready' };
 
@@ -178,7 +179,9 @@ export class SpaceCapacityService {
     }
     const total = this.deps.driveTotalBytes(drive);
     this.deps.refreshSpace();
-    return hasReached(total, targetBytes) ? { kind: 'completed' } : needsAction('tasks.reason.space-extend-pending');
+    return hasReached(total, targetBytes)
+      ? { kind: 'completed' }
+      : needsAction('tasks.reason.space-extend-pending');
   }
 
   /** Null once the space is closed. Up to then the job can be paused and cancelled, afterwards no more. */
@@ -190,7 +193,8 @@ export class SpaceCapacityService {
     };
     if (job.control()) return stopAsked();
     if (!(await this.supported())) return needsAction('tasks.reason.failed');
-    if (!(await this.hasRoom(fileName, size, targetBytes))) return needsAction('tasks.reason.space-grow-disk');
+    if (!(await this.hasRoom(fileName, size, targetBytes)))
+      return needsAction('tasks.reason.space-grow-disk');
     for (;;) {
       if (job.control()) return stopAsked();
       if (this.isRemoved(job)) return REMOVED;

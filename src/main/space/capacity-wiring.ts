@@ -41,7 +41,8 @@ export function createSpaceCapacity(
       return status.kind === 'opening' || status.kind === 'open-unknown' ? 'uncertain' : null;
     },
     refreshSpace: () => host.refresh(),
-    spaceBusy: () => SPACE_USERS.some((kind) => tasks.intentsOf(kind).some(({ status }) => status === 'running')),
+    spaceBusy: () =>
+      SPACE_USERS.some((kind) => tasks.intentsOf(kind).some(({ status }) => status === 'running')),
     reservedBytes,
     tasks,
     freeBytes: async (folder) => (await files.volumeStats(folder)).freeBytes,

@@ -79,7 +79,13 @@ export class SpaceHost implements SpacePort {
   cardAccess(): CardAccess {
     const presence = this.presence();
     const mounted = this.deps.mountedDrive() !== null;
-    return deriveCardAccess(presence, this.inspection, this.verification, this.isAfterSleep(presence.serial), mounted);
+    return deriveCardAccess(
+      presence,
+      this.inspection,
+      this.verification,
+      this.isAfterSleep(presence.serial),
+      mounted,
+    );
   }
 
   onAccessChange(listener: (access: CardAccess) => void): () => void {
@@ -98,7 +104,8 @@ export class SpaceHost implements SpacePort {
     const presence = this.presence();
     const { serial } = presence;
     if (this.inspection?.serial !== serial) this.inspection = null;
-    if (this.verification?.serial !== serial || presence.cardState === 'present-locked') this.verification = null;
+    if (this.verification?.serial !== serial || presence.cardState === 'present-locked')
+      this.verification = null;
     if (this.openFailure?.serial !== serial) this.openFailure = null;
     if (presence.connection !== 'disconnected') this.removal = null;
     if (serial !== null && !this.isAfterSleep(serial)) this.sleptCard = null;
@@ -127,7 +134,8 @@ export class SpaceHost implements SpacePort {
   /** How the close ended that followed the removal of a card whose drive stood. */
   onRemovalChecked(drive: string, verified: boolean): void {
     // A card may be back by now, and its next removal have no drive to tell of.
-    if (this.presence().connection === 'disconnected') this.removal = { drive: normalizeDrive(drive), verified };
+    if (this.presence().connection === 'disconnected')
+      this.removal = { drive: normalizeDrive(drive), verified };
     this.publishIfChanged();
   }
 
@@ -174,18 +182,21 @@ export class SpaceHost implements SpacePort {
   }
 
   /** Mounts at most once, and only a space that isn't open. */
-  readonly open = singleFlight(async ({ explorer = true }: { explorer?: boolean } = {}): Promise<SpaceOpenResult> => {
-    let status = await this.recheckStatus();
-    if (status.kind === 'not-open') status = await this.mount();
-    if (status.kind !== 'open' || !explorer) return { needsPin: status.kind === 'pin-required', status };
-    const shown = await this.deps.openExplorer(status.drive).catch(() => false);
-    return { needsPin: false, status, explorer: shown ? 'opened' : 'failed' };
-  });
+  readonly open = singleFlight(
+    async ({ explorer = true }: { explorer?: boolean } = {}): Promise<SpaceOpenResult> => {
+      let status = await this.recheckStatus();
+      if (status.kind === 'not-open') status = await this.mount();
+      if (status.kind !== 'open' || !explorer) return { needsPin: status.kind === 'pin-required', status };
+      const shown = await this.deps.openExplorer(status.drive).catch(() => false);
+      return { needsPin: false, status, explorer: shown ? 'opened' : 'failed' };
+    },
+  );
 
   readonly verifyPin = singleFlight(async (pin: string): Promise<SpacePinResult> => {
     if (!CARD_PIN_RE.test(pin)) return { ok: false, reason: 'invalid' };
     const { serial } = this.presence();
-    if (serial === null || this.cardAccess().kind !== 'pin-required') return { ok: false, reason: 'not-needed' };
+    if (serial === null || this.cardAccess().kind !== 'pin-required')
+      return { ok: false, reason: 'not-needed' };
     const { logins } = this;
     const check = await this.deps.verifyPin(serial, pin);
     switch (check.kind) {

@@ -58,7 +58,8 @@ function fromPresence(presence: CardPresenceView, context?: SpaceContext): Space
   if (connection === 'multi-card') return { kind: 'multi-card' };
   if (presence.faulted || cardState === 'present-fault') return { kind: 'card-fault' };
   if (cardState === 'present-locked') return { kind: 'pin-locked' };
-  if (cardState === null || cardState === 'present-querying' || presence.serial === null) return { kind: 'checking' };
+  if (cardState === null || cardState === 'present-querying' || presence.serial === null)
+    return { kind: 'checking' };
   return null;
 }
 
@@ -69,7 +70,9 @@ export function deriveSpaceStatus(
 ): SpaceStatus {
   const decided = fromPresence(presence, context);
   if (decided) return decided;
-  return inspection?.serial === presence.serial ? fromDetect(inspection.result, context) : { kind: 'checking' };
+  return inspection?.serial === presence.serial
+    ? fromDetect(inspection.result, context)
+    : { kind: 'checking' };
 }
 
 export function fromDetect(result: ActivationDetectResult, context?: SpaceContext): SpaceStatus {
@@ -100,7 +103,8 @@ export function forOwnedCard(context?: SpaceContext): SpaceStatus {
   if (context.mountedDrive) return { kind: 'open', drive: context.mountedDrive, capacity: context.capacity };
   if (context.opening) return { kind: 'opening' };
   if (context.openFailure) return { kind: context.openFailure === 'failed' ? 'open-failed' : 'open-unknown' };
-  if (!context.hasSpace) return context.unregisteredFile ? { kind: 'old-file' } : { kind: 'needs-setup', reason: 'space' };
+  if (!context.hasSpace)
+    return context.unregisteredFile ? { kind: 'old-file' } : { kind: 'needs-setup', reason: 'space' };
   if (context.verification) return computerObstacle(context.verification) ?? { kind: 'not-open' };
   return context.afterSleep ? { kind: 'pin-required', afterSleep: true } : { kind: 'pin-required' };
 }

@@ -10,8 +10,8 @@ import { rootOf } from '../workspace/layout';
 import { workspaceFiles } from '../workspace/stores';
 import { applySpaceVolumeLabel } from '../workspace/volume-label';
 import { resolveActiveDecryptSession } from '../workspace/volume-port';
-import { NO_WORKSPACE, workspaceSetup } from '../workspace/workspace-setup';
 import { buildWorkspaceLifecycle, type WorkspaceLifecycle } from '../workspace/workspace-lifecycle';
+import { NO_WORKSPACE, workspaceSetup } from '../workspace/workspace-setup';
 import type { ClientSpace } from './client-space';
 import { SpaceHost } from './space-host';
 import { spaceMountOf } from './space-status';
@@ -38,7 +38,9 @@ const note = (line: string) => log.info(`[workspace] ${line}`);
 export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours): WiredSpace {
   const { desktop, env, files } = context;
   const { card } = neighbours;
-  note(`installDir=${env.installDir} (${process.env.CVL_WORKSPACE_INSTALL_DIR ? 'CVL_WORKSPACE_INSTALL_DIR' : 'default'})`);
+  note(
+    `installDir=${env.installDir} (${process.env.CVL_WORKSPACE_INSTALL_DIR ? 'CVL_WORKSPACE_INSTALL_DIR' : 'default'})`,
+  );
   const lifecycle =
     card.real &&
     buildWorkspaceLifecycle({
@@ -60,7 +62,8 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
       await closing;
     },
   };
-  const closeLogged = () => mounted.close().catch((error) => log.error('[workspace] the close failed', error));
+  const closeLogged = () =>
+    mounted.close().catch((error) => log.error('[workspace] the close failed', error));
 
   card.onEvent((event) => {
     if (event.type === 'removed') {
@@ -87,7 +90,8 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
     async checkRecovery() {
       const serial = verifiedSerial();
       if (serial === null) return 'incomplete';
-      if (!lifecycle?.hasSpace(serial)) return lifecycle?.hasUnregisteredSpaceFile(serial) ? 'incomplete' : 'none';
+      if (!lifecycle?.hasSpace(serial))
+        return lifecycle?.hasUnregisteredSpaceFile(serial) ? 'incomplete' : 'none';
       if (lifecycle.drive.usable() === null) await host.open({ explorer: false });
       const status = host.status();
       if (status.kind !== 'open') return 'incomplete';

@@ -60,6 +60,8 @@ export class CardSpace {
     const outcome = this.deleteRunner.runDelete(partitionId);
     tell(outcome);
     if (outcome.kind === 'deleted' || outcome.kind === 'resumed-deleted') return;
-    throw new Error(`delete not completed: ${outcome.kind} ${outcome.kind === 'blocked' ? outcome.reason : ''}`);
+    throw new Error(
+      `delete not completed: ${outcome.kind} ${outcome.kind === 'blocked' ? outcome.reason : ''}`,
+    );
   }
 }

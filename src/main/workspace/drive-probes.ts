@@ -91,7 +91,10 @@ export async function classifyMountedVolume(
   }
 }
 
-export async function verifyDriveInaccessible(letter: string, { files, log, pause }: ProbeDeps): Promise<boolean> {
+export async function verifyDriveInaccessible(
+  letter: string,
+  { files, log, pause }: ProbeDeps,
+): Promise<boolean> {
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     if (attempt > 1) await pause(REMOVAL_PAUSE_MS);
     const names = look(() => files.readdirSync(rootOf(letter)));

@@ -1,5 +1,5 @@
 /** How large a new space is, which letter it gets, and where its files lie. */
-import { REGISTRY_KINDS, metaSidecarPathOf, spaceFileName } from '@corvel/client-workflows';
+import { metaSidecarPathOf, REGISTRY_KINDS, spaceFileName } from '@corvel/client-workflows';
 import { describeFault } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
 import { FsRegistryStore, registryFileName, type WorkspaceFiles } from './stores';
@@ -24,10 +24,15 @@ export type Allocation =
 export function selectWorkspaceAllocMb(freeMb: number | undefined): Allocation {
   if (freeMb === undefined) return { kind: 'probe-failed' };
   const rungGb = WORKSPACE_ALLOC_LADDER_GB.find((rung) => rung * GB_TO_MB <= freeMb);
-  return rungGb === undefined ? { kind: 'too-small', freeMb } : { kind: 'ok', allocMb: rungGb * GB_TO_MB, rungGb };
+  return rungGb === undefined
+    ? { kind: 'too-small', freeMb }
+    : { kind: 'ok', allocMb: rungGb * GB_TO_MB, rungGb };
 }
 
-export function driveFreeMbOf(installDir: string, files: Pick<WorkspaceFiles, 'statfsSync'>): number | undefined {
+export function driveFreeMbOf(
+  installDir: string,
+  files: Pick<WorkspaceFiles, 'statfsSync'>,
+): number | undefined {
   try {
     const { bsize, bavail } = files.statfsSync(windowsPath.parse(installDir).root || installDir);
     const freeMb = Math.floor((bsize * bavail) / MB_TO_BYTES);
@@ -53,7 +58,8 @@ export function migrateLegacyFlat(
   try {
     if (files.existsSync(windowsPath.join(scopeDir, registryFileName('full')))) return;
     const flat = new FsRegistryStore(installDir, files).read('full');
-    if (!flat.ok && flat.reason === 'corrupt') log('[migrate] the registry of the earlier layout is unreadable');
+    if (!flat.ok && flat.reason === 'corrupt')
+      log('[migrate] the registry of the earlier layout is unreadable');
     if (!flat.ok || flat.copy.cardSerial !== serial) return;
     const spaceFile = spaceFileName(serial);
     const moves = [spaceFile, metaSidecarPathOf(spaceFile), ...REGISTRY_KINDS.map(registryFileName)]

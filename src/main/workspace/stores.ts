@@ -7,7 +7,13 @@ import type {
   RegistryStore,
   WorkspaceFilePort,
 } from '@corvel/client-workflows';
-import { type SmallFiles, smallFiles, type WindowsFiles, windowsFiles, windowsPath } from '@corvel/windows-files';
+import {
+  type SmallFiles,
+  smallFiles,
+  type WindowsFiles,
+  windowsFiles,
+  windowsPath,
+} from '@corvel/windows-files';
 
 /** All that the space does to files and drives. Nothing here waits: a record is on disk before the next step. */
 export type WorkspaceFiles = SmallFiles &
@@ -25,9 +31,13 @@ export function atomicWriteJson(path: string, value: unknown, files: Pick<SmallF
   files.replace(path, JSON.stringify(value, null, 2));
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null;
 
-function readRecord(path: string, files: Pick<SmallFiles, 'read'>): Record<string, unknown> | 'missing' | 'corrupt' {
+function readRecord(
+  path: string,
+  files: Pick<SmallFiles, 'read'>,
+): Record<string, unknown> | 'missing' | 'corrupt' {
   try {
     const bytes = files.read(path);
     if (bytes === null) return 'missing';

@@ -45,7 +45,12 @@ export class VolumeDriver {
 
   /** Null when they can't be read. */
   async capabilities(): Promise<number | null> {
-    return (await this.deps.getAdapter()?.volume.queryCapabilities().catch(() => null)) ?? null;
+    return (
+      (await this.deps
+        .getAdapter()
+        ?.volume.queryCapabilities()
+        .catch(() => null)) ?? null
+    );
   }
 
   async expandFile(fileName: string, newSize: bigint): Promise<void> {

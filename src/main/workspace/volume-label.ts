@@ -19,7 +19,9 @@ export interface VolumeLabelOptions {
 const runTool = (program: string, args: string[]) =>
   new Promise<boolean>((done) => {
     // With its input open, a tool that asks a question would wait out the limit.
-    execFile(program, args, { windowsHide: true, timeout: TOOL_LIMIT_MS }, (error) => done(!error)).stdin?.end();
+    execFile(program, args, { windowsHide: true, timeout: TOOL_LIMIT_MS }, (error) =>
+      done(!error),
+    ).stdin?.end();
   });
 
 /** Gives the drive its name in the file manager. Never fails: the space works without it. */

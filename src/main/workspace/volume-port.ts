@@ -1,4 +1,9 @@
-import { asDriveLetter, type CardAdapter, CardAdapterError, type CardAdapterErrorCode } from '@corvel/card-adapter';
+import {
+  asDriveLetter,
+  type CardAdapter,
+  CardAdapterError,
+  type CardAdapterErrorCode,
+} from '@corvel/card-adapter';
 import {
   type VolumeErrorKind,
   type VolumeMount,
@@ -39,7 +44,10 @@ export function mapVolumeError(error: unknown): WorkspaceVolumeError {
     return new WorkspaceVolumeError('COMM_FAIL', error instanceof Error ? error.message : String(error));
   }
   const kind = KIND_OF_CODE[error.code];
-  return new WorkspaceVolumeError(kind ?? 'CARD_ERR', kind ? error.message : `${error.code}: ${error.message}`);
+  return new WorkspaceVolumeError(
+    kind ?? 'CARD_ERR',
+    kind ? error.message : `${error.code}: ${error.message}`,
+  );
 }
 
 export function describeVolumeError(error: unknown): string {
@@ -86,7 +94,9 @@ export class RealWorkspaceVolumePort implements WorkspaceVolumePort {
   /** Mounts nothing once `givenUp` is raised, even when it already waits on the chain. */
   async mount(volume: VolumeMount, givenUp?: AbortSignal): Promise<void> {
     const { log, files, getAdapter } = this.deps;
-    const info = await getAdapter()?.session.queryCardInfo().catch(() => null);
+    const info = await getAdapter()
+      ?.session.queryCardInfo()
+      .catch(() => null);
     log(`QCRDMountVolume ${describeTarget(volume)} · cardLoggedIn=${info?.status.loggedIn ?? 'n/a'}`);
 
     const begun = Date.now();

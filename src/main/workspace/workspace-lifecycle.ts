@@ -11,7 +11,12 @@ import {
 import type { SpaceProposal } from '#shared/activation';
 import type { CardSpace } from './card-space';
 import { CardSpaces } from './card-spaces';
-import { classifyMountedVolume, type ProbeDeps, probeDriveReadable, verifyDriveInaccessible } from './drive-probes';
+import {
+  classifyMountedVolume,
+  type ProbeDeps,
+  probeDriveReadable,
+  verifyDriveInaccessible,
+} from './drive-probes';
 import {
   driveFreeMbOf,
   GB_TO_MB,
@@ -78,12 +83,22 @@ export class WorkspaceLifecycle {
   private lastActive: CardSpace | null = null;
 
   constructor(private readonly deps: WorkspaceLifecycleDeps) {
-    const { installDir, files, log, onOpened, sleep = (ms, signal) => pause(ms, undefined, { signal }) } = deps;
+    const {
+      installDir,
+      files,
+      log,
+      onOpened,
+      sleep = (ms, signal) => pause(ms, undefined, { signal }),
+    } = deps;
     const givenUp = () => this.drive.givenUp();
     this.preferredLetter = stripColon(deps.driveLetter ?? 'M:');
     this.probes = { files, log, pause: (ms) => sleep(ms, givenUp()) };
     this.driver = new VolumeDriver({ ...deps, ...this.probes, givenUp });
-    this.drive = new MountedDrive({ port: new RealWorkspaceVolumePort(deps), rootExists: this.rootExists, onOpened });
+    this.drive = new MountedDrive({
+      port: new RealWorkspaceVolumePort(deps),
+      rootExists: this.rootExists,
+      onOpened,
+    });
     this.spaces = new CardSpaces({
       installDir,
       files,
@@ -128,11 +143,19 @@ export class WorkspaceLifecycle {
     }
     const size = this.sizeOfNewSpace();
     if ('freeMb' in size) return { kind: 'too-small', freeMb: size.freeMb };
-    return { kind: 'ok', capacityGb: capacityGbOf(size.allocMb), drive: `${this.freeLetter()}:`, existing: false };
+    return {
+      kind: 'ok',
+      capacityGb: capacityGbOf(size.allocMb),
+      drive: `${this.freeLetter()}:`,
+      existing: false,
+    };
   }
 
   /** `mounted` says that the drive is open. A space that exists is left as it is. Null: refused, or undone. */
-  async buildOnActivation(serial: string, target?: SpaceProposal): Promise<PartitionBuildResult | 'too-small' | null> {
+  async buildOnActivation(
+    serial: string,
+    target?: SpaceProposal,
+  ): Promise<PartitionBuildResult | 'too-small' | null> {
     if (this.hasUnregisteredSpaceFile(serial)) {
       this.deps.log('build refused: a space file lies here that the registry does not know');
       return null;
@@ -154,7 +177,8 @@ export class WorkspaceLifecycle {
     const space = this.lastActive;
     // Before any card was opened, what stands was left by an earlier run of the client.
     const registered = () =>
-      space?.partitions().map(({ driveLetter }) => stripColon(driveLetter)) ?? this.spaces.registeredLetters();
+      space?.partitions().map(({ driveLetter }) => stripColon(driveLetter)) ??
+      this.spaces.registeredLetters();
     return this.drive.close(
       async () => (await space?.client.onCardRemoved()) ?? { dismounted: [] },
       () => ({ registered: registered(), usual: this.preferredLetter }),
@@ -269,7 +293,11 @@ export class WorkspaceLifecycle {
     }
     if (!(await this.makeRoom(opening, BEFORE_BUILD_MS))) return null;
     const nAllocSizeBytes = BigInt(size.allocMb * MB_TO_BYTES);
-    const result = await client.onActivationSuccess({ cardSerial, nAllocSizeBytes, driveLetter: `${opening.letter}:` });
+    const result = await client.onActivationSuccess({
+      cardSerial,
+      nAllocSizeBytes,
+      driveLetter: `${opening.letter}:`,
+    });
     if (!result?.mounted) return result;
     if (!(await probeDriveReadable(opening.letter, this.probes, POST_BUILD_CHECK_MS))) {
       return { ...result, mounted: false, state: 'formatted-dismounted' };
@@ -306,7 +334,8 @@ export class WorkspaceLifecycle {
     opening.letter = taken;
     if (!(await this.makeRoom(opening, BEFORE_RESTORE_MS))) return result;
     // Before the mount: the next start must find a drive that outlives this one.
-    if (opening.letter !== taken) client.amend(result.partition.partitionId, { driveLetter: `${opening.letter}:` });
+    if (opening.letter !== taken)
+      client.amend(result.partition.partitionId, { driveLetter: `${opening.letter}:` });
     return client.restoreOnStartup(serial);
   }
 
@@ -331,7 +360,9 @@ export class WorkspaceLifecycle {
     if (allocSizeBytes) return { allocMb: Number(allocSizeBytes / BigInt(MB_TO_BYTES)) };
     if (target) return { allocMb: target.capacityGb * GB_TO_MB };
     const allocation = selectWorkspaceAllocMb(driveFreeMbOf(installDir, files));
-    return allocation.kind === 'probe-failed' ? { allocMb: WORKSPACE_ALLOC_LADDER_GB[0] * GB_TO_MB } : allocation;
+    return allocation.kind === 'probe-failed'
+      ? { allocMb: WORKSPACE_ALLOC_LADDER_GB[0] * GB_TO_MB }
+      : allocation;
   }
 
   private freeLetter(): string {

@@ -36,10 +36,19 @@ export type DeleteOutcome =
 
 type Mode = 'delete' | 'resume';
 
-const blocked = (partitionId: string, reason: string): DeleteOutcome => ({ kind: 'blocked', partitionId, reason });
+const blocked = (partitionId: string, reason: string): DeleteOutcome => ({
+  kind: 'blocked',
+  partitionId,
+  reason,
+});
 
 function deleted(partitionId: string, nDeviceIndex: number, mode: Mode): DeleteOutcome {
-  return { kind: mode === 'delete' ? 'deleted' : 'resumed-deleted', partitionId, nDeviceIndex, indexReleased: true };
+  return {
+    kind: mode === 'delete' ? 'deleted' : 'resumed-deleted',
+    partitionId,
+    nDeviceIndex,
+    indexReleased: true,
+  };
 }
 
 /**
@@ -58,7 +67,10 @@ export class DeleteTransactionRunner {
     const { snapshot, partition } = this.find(partitionId);
     if (!snapshot) return blocked(partitionId, 'registry-not-readable');
     if (!partition) return { kind: 'not-found', partitionId };
-    this.persist(snapshot, { ...this.markMetaDeleting(partition), deletionTombstone: this.newTombstone(false) });
+    this.persist(snapshot, {
+      ...this.markMetaDeleting(partition),
+      deletionTombstone: this.newTombstone(false),
+    });
     return this.advanceFromTombstone(partitionId, 'delete');
   }
 
@@ -118,14 +130,20 @@ export class DeleteTransactionRunner {
     const { sidecars } = this.deps;
     const now = this.now();
     const { sidecarPath } = partition.metaSidecar;
-    const sidecar = withStatus(sidecars.read(sidecarPath) ?? buildMetaSidecarFile(partition), 'deleting', now);
+    const sidecar = withStatus(
+      sidecars.read(sidecarPath) ?? buildMetaSidecarFile(partition),
+      'deleting',
+      now,
+    );
     sidecars.atomicWrite(sidecarPath, sidecar);
     const { checksum, status } = sidecar;
     return { ...partition, metaSidecar: { sidecarPath, checksum, status, statusUpdatedAt: now } };
   }
 
   persist(snapshot: RegistrySnapshot, updated: PartitionMeta): void {
-    const partitions = snapshot.partitions.map((one) => (one.partitionId === updated.partitionId ? updated : one));
+    const partitions = snapshot.partitions.map((one) =>
+      one.partitionId === updated.partitionId ? updated : one,
+    );
     writeSnapshot(this.deps.registry, { ...snapshot, partitions });
   }
 

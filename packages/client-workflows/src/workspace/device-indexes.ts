@@ -13,7 +13,11 @@ export interface IndexReleaseProof {
   cardSerialMatches: boolean;
 }
 
-export const emptyIndexSets = (): IndexSets => ({ freeIndexPool: [], allocatedIndexes: [], reservedIndexes: [] });
+export const emptyIndexSets = (): IndexSets => ({
+  freeIndexPool: [],
+  allocatedIndexes: [],
+  reservedIndexes: [],
+});
 
 const reservedOf = (sets: IndexSets) => sets.reservedIndexes.map(({ index }) => index);
 const occupiedOf = (sets: IndexSets) => [...sets.allocatedIndexes, ...reservedOf(sets)];
@@ -48,7 +52,10 @@ export function withoutIndex(sets: IndexSets, index: number): IndexSets {
   };
 }
 
-export function allocateIndex(sets: IndexSets, { productCap = true } = {}): { index: number; sets: IndexSets } {
+export function allocateIndex(
+  sets: IndexSets,
+  { productCap = true } = {},
+): { index: number; sets: IndexSets } {
   const occupied = occupiedOf(checked(sets));
   if (productCap && occupied.length >= SINGLE_SPACE_CAP) {
     throw new F02bError('SINGLE_SPACE_CAP_REACHED', `单空间产品门限：已有 ${occupied.length} 个空间`);
@@ -56,7 +63,8 @@ export function allocateIndex(sets: IndexSets, { productCap = true } = {}): { in
   if (unionIndexes(sets).length >= INDEX_INFRA_MAX) {
     throw new F02bError('INDEX_POOL_EXHAUSTED', 'nDeviceIndex 已满（10）');
   }
-  const index = sets.freeIndexPool.length > 0 ? Math.min(...sets.freeIndexPool) : Math.max(-1, ...occupied) + 1;
+  const index =
+    sets.freeIndexPool.length > 0 ? Math.min(...sets.freeIndexPool) : Math.max(-1, ...occupied) + 1;
   const rest = withoutIndex(sets, index);
   return { index, sets: checked({ ...rest, allocatedIndexes: adding(rest.allocatedIndexes, index) }) };
 }

@@ -77,7 +77,8 @@ export class WorkspaceLifecycleClient {
   /** Doesn't look for a space file that the registry has lost: the caller must refuse to build over one. */
   async createFirstWorkspace(input: FirstWorkspaceInput): Promise<PartitionBuildResult> {
     const name = (input.name ?? DEFAULT_NAME).trim();
-    if (name.length < 1 || name.length > LONGEST_NAME) throw new F02aError('NAME_INVALID', 'name 需 1-32 字符');
+    if (name.length < 1 || name.length > LONGEST_NAME)
+      throw new F02aError('NAME_INVALID', 'name 需 1-32 字符');
 
     const { full } = arbitrateRead(this.registry);
     const existing = full?.partitions.find((entry) => entry.cardSerial === input.cardSerial);
@@ -115,7 +116,10 @@ export class WorkspaceLifecycleClient {
       const state = 'format-uncertain';
       const reserved = reserveIndex(sets, nDeviceIndex, state, this.now());
       const uncertain = this.withSidecar(
-        this.changed(partition, { state, metaSidecar: { ...metaSidecar, status: state, statusUpdatedAt: this.now() } }),
+        this.changed(partition, {
+          state,
+          metaSidecar: { ...metaSidecar, status: state, statusUpdatedAt: this.now() },
+        }),
       );
       this.record(uncertain, reserved);
       this.deps.audit?.({ type: 'format-uncertain', partitionId, nDeviceIndex, kind });
@@ -132,7 +136,11 @@ export class WorkspaceLifecycleClient {
   }
 
   /** Throws when the registry can't be written, with the volume mounted. */
-  async mountAndActivate(partition: PartitionMeta, sets: IndexSets, reason: MountReason): Promise<PartitionBuildResult> {
+  async mountAndActivate(
+    partition: PartitionMeta,
+    sets: IndexSets,
+    reason: MountReason,
+  ): Promise<PartitionBuildResult> {
     const { partitionId, name, driveLetter } = partition;
     if (!(await succeeds(this.deps.volume.mount(this.volumeOf(partition))))) {
       return { partition, built: true, mounted: false, state: 'formatted-dismounted' };
@@ -154,7 +162,8 @@ export class WorkspaceLifecycleClient {
     if (!full) return { kind: 'no-active-mounted', reason: 'layer-2b' };
     if (full.cardSerial !== cardSerial) return { kind: 'reconcile-required', reason: 'serial-mismatch' };
     if (full.partitions.length === 0) return { kind: 'no-active-mounted', reason: 'no-partitions' };
-    if (probe && !probe.cardPresentActive(cardSerial)) return { kind: 'no-active-mounted', reason: 'not-present' };
+    if (probe && !probe.cardPresentActive(cardSerial))
+      return { kind: 'no-active-mounted', reason: 'not-present' };
 
     const entry = full.partitions.find(({ partitionId }) => partitionId === full.lastActivePartitionId);
     if (entry?.state !== 'formatted-dismounted' && entry?.state !== 'mounted') {
@@ -162,9 +171,11 @@ export class WorkspaceLifecycleClient {
     }
     const partition = this.entryToMeta(entry);
     const { partitionId, lpFileName, driveLetter } = partition;
-    if (probe && !probe.volumeFileExists(lpFileName)) return { kind: 'error', partitionId, reason: 'file-missing' };
+    if (probe && !probe.volumeFileExists(lpFileName))
+      return { kind: 'error', partitionId, reason: 'file-missing' };
     const sidecar = this.sidecars.read(partition.metaSidecar.sidecarPath);
-    if (!sidecar || !verifyMetaChecksum(sidecar)) return { kind: 'error', partitionId, reason: 'meta-corrupt' };
+    if (!sidecar || !verifyMetaChecksum(sidecar))
+      return { kind: 'error', partitionId, reason: 'meta-corrupt' };
     if (probe?.osDriveLetterOccupied(driveLetter)) {
       return { kind: 'drive-occupied', partition, occupiedDriveLetter: driveLetter };
     }
@@ -185,7 +196,12 @@ export class WorkspaceLifecycleClient {
       this.amend(partitionId, { state: 'formatted-dismounted' });
       f03.deactivate?.(partitionId, 'card-removed');
       const osVerified = (await verifyDrivePlaintextInaccessible?.(driveLetter).catch(() => false)) ?? done;
-      this.deps.audit?.({ type: 'card-removed-dismount', partitionId, sdk: done ? 'success' : 'fail', osVerified });
+      this.deps.audit?.({
+        type: 'card-removed-dismount',
+        partitionId,
+        sdk: done ? 'success' : 'fail',
+        osVerified,
+      });
       dismounted.push(partitionId);
     }
     return { dismounted };
@@ -231,7 +247,12 @@ export class WorkspaceLifecycleClient {
       isLastActive: true,
       createdAt: now,
       updatedAt: now,
-      metaSidecar: { sidecarPath: metaSidecarPathOf(lpFileName), checksum: '', status: 'active', statusUpdatedAt: now },
+      metaSidecar: {
+        sidecarPath: metaSidecarPathOf(lpFileName),
+        checksum: '',
+        status: 'active',
+        statusUpdatedAt: now,
+      },
     };
   }
 
@@ -242,7 +263,11 @@ export class WorkspaceLifecycleClient {
   }
 
   private volumeOf({ lpFileName, nDeviceIndex, driveLetter }: PartitionMeta): VolumeMount {
-    return { lpFileName, deviceIndex: this.deps.deviceIndexOracle?.(nDeviceIndex) ?? nDeviceIndex, driveLetter };
+    return {
+      lpFileName,
+      deviceIndex: this.deps.deviceIndexOracle?.(nDeviceIndex) ?? nDeviceIndex,
+      driveLetter,
+    };
   }
 
   private changed(partition: PartitionMeta, change: Partial<PartitionMeta>): PartitionMeta {
@@ -258,6 +283,11 @@ export class WorkspaceLifecycleClient {
 
   private record(partition: PartitionMeta, indexSets: IndexSets): void {
     const { cardSerial, partitionId } = partition;
-    writeSnapshot(this.registry, { cardSerial, partitions: [partition], indexSets, lastActivePartitionId: partitionId });
+    writeSnapshot(this.registry, {
+      cardSerial,
+      partitions: [partition],
+      indexSets,
+      lastActivePartitionId: partitionId,
+    });
   }
 }

@@ -90,7 +90,9 @@ export interface RegistryCopies {
 export type RegistryKind = keyof RegistryCopies;
 export type RegistryCopy = RegistryCopies[RegistryKind];
 
-export type RegistryReadResult = { ok: true; copy: RegistryCopy } | { ok: false; reason: 'missing' | 'corrupt' };
+export type RegistryReadResult =
+  | { ok: true; copy: RegistryCopy }
+  | { ok: false; reason: 'missing' | 'corrupt' };
 
 export interface RegistryStore {
   read(kind: RegistryKind): RegistryReadResult;

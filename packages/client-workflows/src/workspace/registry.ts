@@ -125,7 +125,9 @@ export function copyFingerprint(partitions: RegistryCopy['partitions']): string 
 
 function readCopies(store: RegistryStore) {
   const first = store.read('full');
-  const redacted = REDACTED_KINDS.map((kind) => store.read(kind)).flatMap((read) => (read.ok ? [read.copy] : []));
+  const redacted = REDACTED_KINDS.map((kind) => store.read(kind)).flatMap((read) =>
+    read.ok ? [read.copy] : [],
+  );
   return {
     full: first.ok && first.copy.kind === 'full' ? first.copy : null,
     redacted,
@@ -133,7 +135,10 @@ function readCopies(store: RegistryStore) {
   };
 }
 
-function arbitration(layer: RegistryArbitration['layer'], full: RegistryArbitration['full']): RegistryArbitration {
+function arbitration(
+  layer: RegistryArbitration['layer'],
+  full: RegistryArbitration['full'],
+): RegistryArbitration {
   return {
     layer,
     full,
@@ -156,7 +161,11 @@ export function arbitrateRead(store: RegistryStore): RegistryArbitration {
  * Finishes a change of state that was cut off after the full copy, which would lock the space away for good. Does
  * so only when sidecar and redacted copies vouch for the same partition of this card. Gives whether it wrote.
  */
-export function finishCutOffWrite(store: RegistryStore, sidecars: MetaSidecarStore, cardSerial: string): boolean {
+export function finishCutOffWrite(
+  store: RegistryStore,
+  sidecars: MetaSidecarStore,
+  cardSerial: string,
+): boolean {
   const { full, redacted } = readCopies(store);
   const entry = full?.partitions[0];
   if (!full || !entry || full.cardSerial !== cardSerial || entry.cardSerial !== cardSerial) return false;
@@ -165,7 +174,8 @@ export function finishCutOffWrite(store: RegistryStore, sidecars: MetaSidecarSto
   const isSame = (other: { partitionId: string; nDeviceIndex: number }) =>
     other.partitionId === entry.partitionId && other.nDeviceIndex === entry.nDeviceIndex;
   const sidecar = sidecars.read(metaSidecarPathOf(entry.lpFileName));
-  if (!sidecar || !verifyMetaChecksum(sidecar) || !isSame(sidecar) || sidecar.cardSerial !== cardSerial) return false;
+  if (!sidecar || !verifyMetaChecksum(sidecar) || !isSame(sidecar) || sidecar.cardSerial !== cardSerial)
+    return false;
   if (!redacted.every((copy) => copy.partitions.some(isSame))) return false;
   return writeRedacted(store, deriveCopies(full, hashName)) > 0;
 }

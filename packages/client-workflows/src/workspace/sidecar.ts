@@ -28,7 +28,10 @@ export function computeMetaChecksum(file: SidecarFields): string {
   return createHmac('sha256', key).update(canonicalWithoutChecksum(file)).digest('hex');
 }
 
-const withChecksum = (file: SidecarFields): MetaSidecarFile => ({ ...file, checksum: computeMetaChecksum(file) });
+const withChecksum = (file: SidecarFields): MetaSidecarFile => ({
+  ...file,
+  checksum: computeMetaChecksum(file),
+});
 
 export function buildMetaSidecarFile(partition: PartitionMeta): MetaSidecarFile {
   return withChecksum({
