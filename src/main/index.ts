@@ -14,6 +14,7 @@ import { MockAccountHost } from './account/mock-account-host';
 import { createAccountHost } from './account/wiring';
 import type { ActivationHost } from './activation/activation-host';
 import { UnavailableActivationHost } from './activation/unavailable-activation-host';
+import { createActivationHost } from './activation/wiring';
 import { DevSignalSource } from './card/dev-signal-source';
 import { createCard } from './card/wiring';
 import { createContext, toPages } from './context';
@@ -21,11 +22,13 @@ import { applicationName } from './environment';
 import { KeyClient } from './gm/key-client';
 import { createKeyrings } from './gm/wiring';
 import { accountHandlers } from './handlers/account';
+import { activationHandlers } from './handlers/activation';
 import { appHandlers } from './handlers/app';
 import { cardHandlers } from './handlers/card';
 import { devHandlers } from './handlers/dev';
 import { INITIAL_STATES } from './handlers/initial-states';
 import { navigationHandlers } from './handlers/navigation';
+import { recoveryHandlers } from './handlers/recovery';
 import { settingsHandlers } from './handlers/settings';
 import { spaceHandlers } from './handlers/space';
 import { handlerTable } from './handlers/table';
@@ -44,6 +47,7 @@ import { watchPower } from './lifecycle/power';
 import { QuitGuard } from './lifecycle/quit-guard';
 import { createOverlays } from './overlay/wiring';
 import { createNavigation } from './policy/wiring';
+import { createDataRecovery } from './recovery/wiring';
 import { applyReleaseConfig } from './release-config';
 import { serveRequests } from './serve-requests';
 import { NO_CARD_SIGNATURE } from './server-api/server-api-client';
@@ -87,7 +91,7 @@ function compose(): void {
   const navigation = createNavigation(context, signals);
 
   // The encrypted space
-  const activation: ActivationHost = UnavailableActivationHost;
+  let activation: ActivationHost = UnavailableActivationHost;
   const space = createSpace(context, { card, checks: () => activation });
 
   // Jobs
@@ -104,6 +108,13 @@ function compose(): void {
     reservedBytes: async () => 0,
   });
 
+  // Data recovery
+  const recovery = createDataRecovery(context, {
+    session: () => account.sessionForCardFlows(),
+    cardAccess: () => space.host.cardAccess(),
+    areas: { space: { verifyRecovery: space.checkRecovery } },
+  });
+
   // Software update
   let updates: UpdateService | null = null;
 
@@ -111,7 +122,7 @@ function compose(): void {
   let account: AccountPort = new MockAccountHost();
   const accountFollowers: AccountFollowers = {
     publish: (view) => events.publish(ACCOUNT_STATE_TOPIC, view),
-    resetActivation: () => undefined,
+    resetActivation: () => activation.reset(),
     onAccountChanged: () => space.host.onAccountChanged(),
     push: null,
     refreshConversations: () => undefined,
@@ -134,7 +145,9 @@ function compose(): void {
     ...updateHandlers({ updates: () => updates, quitGuard }),
     ...windowHandlers(windows),
     ...accountHandlers(() => account),
-    ...settingsHandlers({ account: () => account, space: space.mounted }),
+    ...activationHandlers({ activation: () => activation, space }),
+    ...recoveryHandlers(recovery),
+    ...settingsHandlers({ account: () => account, activation: () => activation, space }),
     ...spaceHandlers({ host: space.host, capacity }),
     ...cardHandlers({ signals, realStats: () => card.real?.source.stats() ?? null }),
     ...navigationHandlers({ navigation, overlays }),
@@ -163,6 +176,7 @@ function compose(): void {
     log.info(`[client] ${env.devServerUrl ?? 'page from the program files'} · ${events.busId}`);
 
     account = createAccountHost(context, (view) => followAccountState(view, accountFollowers));
+    activation = createActivationHost(context, card, { account, workspace: space.setup, recovery });
     followRestoredSession(account.state(), accountFollowers);
 
     openMainWindow(windowManager, quitGuard);

@@ -1,30 +1,78 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { MockAccountHost } from '../account/mock-account-host';
+import type { SpaceStatus } from '#shared/space';
+import type { CardSettings } from '../activation/activation-host';
+import { UnavailableActivationHost } from '../activation/unavailable-activation-host';
 import { settingsHandlers } from './settings';
 
 afterEach(() => vi.restoreAllMocks());
 
-it.each([
-  ['no space is open', null, 'never asked', { ok: true }],
-  ['the space closes', 'M', 'closes', { ok: true }],
-  ['the space stays open', 'M', 'fails', { ok: false, reason: 'space-close-failed' }],
-] as const)(
-  'signs out only once the encrypted space is closed: %s',
-  async (_case, letter, closing, answer) => {
-    vi.spyOn(console, 'error').mockImplementation(() => undefined);
-    let drive: string | null = letter;
-    const account = new MockAccountHost();
-    const logout = vi.spyOn(account, 'logout');
-    const space = {
-      drive: () => drive,
-      close: async () => {
-        if (closing !== 'closes') throw new Error('a file is in use');
-        drive = null;
+type Drive = 'none' | 'closes' | 'stays';
+type Method = keyof ReturnType<typeof settingsHandlers>;
+
+/** Gives the handler's answer, and what it had done on the way. `told` is what every host answers. */
+async function ask(method: Method, kind: 'not-open' | 'pin-required', drive: Drive, told: object) {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const done: string[] = [];
+  const noting = (what: string) => async () => {
+    done.push(what);
+    return told as never;
+  };
+  const host = Object.fromEntries(
+    Object.keys(UnavailableActivationHost).map((name) => [name, noting('asked')]),
+  );
+  let letter = drive === 'none' ? null : 'M';
+  const handlers = settingsHandlers({
+    account: () => ({ logout: noting('asked') }),
+    activation: () => host as unknown as CardSettings,
+    space: {
+      verifiedSerial: () => (kind === 'not-open' ? 'CARD' : null),
+      mounted: {
+        drive: () => letter,
+        close: async () => {
+          if (drive === 'stays') throw new Error('a file is in use');
+          letter = null;
+          done.push('closed');
+        },
       },
-    };
-    const handlers = settingsHandlers({ account: () => account, space });
-    const context = { caller: 'renderer', senderPageId: 1 } as const;
-    expect(await handlers['settings.logout']?.(undefined, context)).toEqual(answer);
-    expect(logout).toHaveBeenCalledTimes(answer.ok ? 1 : 0);
-  },
-);
+      host: {
+        status: (): SpaceStatus => ({ kind }),
+        forgetVerification: () => void done.push('forgot'),
+        recheckStatus: noting('rechecked'),
+      },
+    },
+  });
+  const answer = await handlers[method](undefined, { caller: 'renderer', senderPageId: 1 });
+  return { answer, done: done.join(' ') };
+}
+
+const OK = { ok: true };
+const refused = (reason: string) => ({ ok: false, reason });
+
+it.each<[Method, 'not-open' | 'pin-required', Drive, object]>([
+  ['settings.logout', 'not-open', 'stays', refused('space-close-failed')],
+  ['settings.unbindThisPc', 'not-open', 'stays', refused('space-close-failed')],
+  ['settings.unbindThisPc', 'pin-required', 'none', refused('not-ready')],
+  ['settings.changePin', 'not-open', 'closes', refused('space-open')],
+  ['settings.changePin', 'pin-required', 'none', refused('not-ready')],
+  ['settings.resetPinSms', 'not-open', 'none', refused('not-ready')],
+  ['settings.resetPin', 'not-open', 'none', refused('not-ready')],
+  ['settings.authorizedPcs', 'pin-required', 'none', { kind: 'not-verified' }],
+  ['settings.accountHandle', 'pin-required', 'none', { handle: null }],
+])('refuses %s without doing anything: %s, drive %s', async (method, kind, drive, answer) => {
+  expect(await ask(method, kind, drive, OK)).toEqual({ answer, done: '' });
+});
+
+it.each<[Method, Drive, object, string]>([
+  ['settings.logout', 'none', OK, 'asked'],
+  ['settings.logout', 'closes', OK, 'closed asked'],
+  ['settings.unbindThisPc', 'closes', OK, 'closed asked forgot rechecked'],
+  ['settings.unbindThisPc', 'none', refused('pin-wrong'), 'asked forgot rechecked'],
+  ['settings.changePin', 'none', OK, 'asked forgot rechecked'],
+  ['settings.changePin', 'none', refused('unknown'), 'asked forgot rechecked'],
+  ['settings.changePin', 'none', refused('locked'), 'asked forgot rechecked'],
+  ['settings.changePin', 'none', refused('wrong-pin'), 'asked'],
+  ['settings.completeResetPin', 'none', OK, 'asked forgot rechecked'],
+  ['settings.lossRecover', 'none', OK, 'asked rechecked'],
+])('keeps the space in step with %s: drive %s, %j', async (method, drive, answer, done) => {
+  expect(await ask(method, 'not-open', drive, answer)).toEqual({ answer, done });
+});

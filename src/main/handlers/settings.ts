@@ -1,21 +1,85 @@
 import { log } from '@corvel/log';
 import type { AccountPort } from '../account/account-port';
-import type { MountedSpace } from '../lifecycle/quit-guard';
-import type { Handlers } from './frame';
+import type { CardSettings } from '../activation/activation-host';
+import type { ClientSpace, SpacePort } from '../space/client-space';
+import { type Handlers, strOf } from './frame';
 
-interface SettingsHosts {
-  account: () => AccountPort;
-  space: MountedSpace;
+export interface SettingsHosts {
+  account: () => Pick<AccountPort, 'logout'>;
+  activation: () => CardSettings;
+  space: Pick<ClientSpace, 'mounted' | 'verifiedSerial'> & {
+    host: Pick<SpacePort, 'status' | 'forgetVerification' | 'recheckStatus'>;
+  };
 }
 
-export function settingsHandlers({ account, space }: SettingsHosts): Partial<Handlers<'settings'>> {
+const NOT_READY = { ok: false, reason: 'not-ready' } as const;
+const SPACE_CLOSE_FAILED = { ok: false, reason: 'space-close-failed' } as const;
+
+export function settingsHandlers({ account, activation, space }: SettingsHosts): Handlers<'settings'> {
+  const { host, mounted } = space;
+  const awaitsPin = () => host.status().kind === 'pin-required';
+
+  /** Whether no drive stands afterwards. */
+  async function closeSpace(failureLine: string): Promise<boolean> {
+    if (mounted.drive() !== null) await mounted.close().catch((error) => log.error(failureLine, error));
+    return mounted.drive() === null;
+  }
+
+  /** The card's login is over, so the PIN that was verified counts no more. */
+  function askForPinAgain(): void {
+    host.forgetVerification();
+    void host.recheckStatus();
+  }
+
   return {
-    'settings.logout': async () => {
-      if (space.drive() !== null) {
-        await space.close().catch((error) => log.error('[settings] 退出登录前关闭加密空间失败', error));
-        if (space.drive() !== null) return { ok: false, reason: 'space-close-failed' };
-      }
-      return account().logout();
+    'settings.logout': async () =>
+      (await closeSpace('[settings] 退出登录前关闭加密空间失败')) ? account().logout() : SPACE_CLOSE_FAILED,
+    'settings.accountCard': async () => ({ kind: await activation().accountCard() }),
+    'settings.accountHandle': async () => ({
+      handle: space.verifiedSerial() === null ? null : await activation().accountHandle(),
+    }),
+
+    'settings.authorizedPcs': () => {
+      const cardSn = space.verifiedSerial();
+      return cardSn === null ? { kind: 'not-verified' } : activation().listAuthorizedPcs(cardSn);
+    },
+    'settings.unbindThisPc': async (params) => {
+      const cardSn = space.verifiedSerial();
+      if (cardSn === null) return NOT_READY;
+      if (!(await closeSpace('[settings] 解除这台电脑前关闭加密空间失败'))) return SPACE_CLOSE_FAILED;
+      const result = await activation().unbindThisPc(cardSn, strOf(params, 'pin'));
+      if (result.ok || result.reason !== 'not-ready') askForPinAgain();
+      return result;
+    },
+
+    'settings.changePin': async (params) => {
+      const cardSn = space.verifiedSerial();
+      if (cardSn === null) return NOT_READY;
+      if (mounted.drive() !== null) return { ok: false, reason: 'space-open' };
+      const result = await activation().changePin(
+        cardSn,
+        strOf(params, 'currentPin'),
+        strOf(params, 'newPin'),
+      );
+      if (result.ok || result.reason === 'locked' || result.reason === 'unknown') askForPinAgain();
+      return result;
+    },
+    'settings.resetPinSms': () => (awaitsPin() ? activation().resetPinSms() : NOT_READY),
+    'settings.resetPin': (params) =>
+      awaitsPin() ? activation().resetPin(strOf(params, 'smsCode'), strOf(params, 'password')) : NOT_READY,
+    'settings.completeResetPin': async (params) => {
+      const result = await activation().completeResetPin(strOf(params, 'pin'));
+      if (result.ok) askForPinAgain();
+      return result;
+    },
+
+    'settings.lossState': () => activation().lossState(),
+    'settings.lossReport': () => activation().lossReport(),
+    'settings.lossRecoverSms': () => activation().lossRecoverSms(),
+    'settings.lossRecover': async (params) => {
+      const result = await activation().lossRecover(strOf(params, 'smsCode'), strOf(params, 'password'));
+      if (result.ok) void host.recheckStatus();
+      return result;
     },
   };
 }

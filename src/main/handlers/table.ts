@@ -6,12 +6,6 @@ import type { Handler } from './frame';
  * request takes out its two lines: the compiler asks for that.
  */
 type NotServedYet =
-  // Setting up a card
-  | 'activation'
-  // Account and card settings
-  | 'settings'
-  // Data recovery
-  | 'recovery'
   // The vault
   | 'vault'
   // The cloud space

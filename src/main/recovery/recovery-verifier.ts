@@ -8,6 +8,7 @@ import {
   type RecoveryVerifyResult,
 } from '#shared/recovery';
 import type { CardAccess } from '#shared/space';
+import { singleFlight } from '../single-flight';
 import type { DataRecoveryClient, RecoveryCase } from './data-recovery-client';
 
 /** From the activation of the replacement card until the case is completed. */
@@ -23,7 +24,6 @@ const NOT_READY = { state: 'not-ready' } as const;
 
 /** Checks that a replacement card reaches all the user's data, and only then has the service complete the case. */
 export class RecoveryVerifier {
-  private running: Promise<RecoveryVerifyResult> | null = null;
   private lastCheck: { cardSn: string; findings: RecoveryFindings } | null = null;
 
   constructor(private readonly deps: RecoveryVerifierDeps) {}
@@ -36,12 +36,7 @@ export class RecoveryVerifier {
       : { state: 'apply' };
   }
 
-  verify(): Promise<RecoveryVerifyResult> {
-    this.running ??= this.run().finally(() => {
-      this.running = null;
-    });
-    return this.running;
-  }
+  readonly verify = singleFlight(() => this.run());
 
   private async run(): Promise<RecoveryVerifyResult> {
     const { client } = this.deps;
