@@ -1,11 +1,5 @@
 import { expect, it } from 'vitest';
-import { checkText, parseFileMeta, textContext } from './message-seal';
-
-it('counts a text as people do', () => {
-  expect(checkText('😀'.repeat(5000))).toEqual({ ok: true });
-  expect(checkText('😀'.repeat(5001))).toEqual({ ok: false, reason: 'too-long' });
-  expect(checkText(' \n ')).toEqual({ ok: false, reason: 'empty' });
-});
+import { parseFileMeta, textContext } from './message-seal';
 
 it('takes file metadata only whole', () => {
   const meta = { name: 'a', ext: 'txt', size: 1, sm3: '00', cipherSize: 8256, chunkSize: 1 };

@@ -4,14 +4,11 @@ import { parseHeader, tweakBaseOf } from './object-format';
 
 /** Sent with every message. Others can't be decrypted here. */
 export const MESSAGE_SUITE = 'cvl-gm-v1';
-/** In Unicode code points. */
-export const TEXT_MAX_CHARS = 5000;
 /** Texts under one key, and the age at which it is replaced. */
 export const EPOCH_MAX_MESSAGES = 1000;
 export const EPOCH_MAX_AGE_MS = 30 * 24 * 3600 * 1000;
 /** Object number of a file's metadata under the file's own key; the content begins at unit 0. */
 export const FILE_META_SEQ = 1;
-export const FILE_MAX_BYTES = 2 ** 30;
 
 /** The one message to which a sealed payload belongs. */
 export interface MessageIdentity {
@@ -55,14 +52,6 @@ export async function openWithKey(
   if (header.keyId !== keyId) throw new Error('key id mismatch');
   const { tweakBase } = header;
   return keys.withKey(keyId, wrap, (slot) => decryptBytes({ card, slot, keyId, tweakBase, context }, object));
-}
-
-export type TextCheck = { ok: true } | { ok: false; reason: 'empty' | 'too-long' };
-
-/** Whether a text can be sent. */
-export function checkText(text: string): TextCheck {
-  if (text.trim() === '') return { ok: false, reason: 'empty' };
-  return [...text].length > TEXT_MAX_CHARS ? { ok: false, reason: 'too-long' } : { ok: true };
 }
 
 /** What a file message says of its file, sealed. */
