@@ -1,7 +1,9 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { lookup } from '@corvel/i18n';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type Client, startClient } from '../client/start-client';
+import { ask, openDrive, startInService } from '../client/in-service';
+import type { Client } from '../client/start-client';
 import { type InstallerServer, serveInstaller } from './installer-server';
 
 const PATIENT = { timeout: 30_000 };
@@ -10,8 +12,8 @@ let client: Client;
 let downloads: InstallerServer;
 beforeAll(async () => {
   downloads = await serveInstaller(Buffer.alloc(2 ** 20, 'installer'));
-  client = await startClient({ server: true });
-});
+  client = await startInService();
+}, 120_000);
 afterAll(async () => {
   downloads.stop();
   await client.stop();
@@ -55,8 +57,14 @@ it('goes from the offer to the started installer, through a broken download, a k
   await client.invoke('update.download');
   await expect.poll(published, PATIENT).toMatchObject({ phase: 'ready' });
 
+  // With the drive open the user is asked first, and not again when the installer ends the client.
+  writeFileSync(join(await openDrive(client), 'letter.txt'), 'saved');
+  client.dialogs.answer({ button: 0 }, { button: 1 });
+  expect(await client.invoke('update.install')).toMatchObject({ result: { phase: 'ready' } });
   expect(await client.invoke('update.install')).toMatchObject({ result: { phase: 'installing' } });
   expect(await client.ended).toBe(0);
+  const questions = client.dialogs.shown.filter(({ kind }) => kind === 'message').map(({ title }) => title);
+  expect(questions).toEqual([lookup('quitguard.title'), lookup('quitguard.title')]);
   expect(readFileSync(inUpdates('installer-launch.ps.log'), 'utf8')).toBe(`[installer] ${installer}\n`);
   // Nobody waits for a report, so two of them may change places.
   expect(
@@ -70,4 +78,8 @@ it('goes from the offer to the started installer, through a broken download, a k
   await client.restart();
   await expect.poll(state, PATIENT).toMatchObject({ phase: 'ready', latestVersion: '99.0.0' });
   expect(downloads.ranges).toHaveLength(3);
+  expect(readFileSync(join(await openDrive(client), 'letter.txt'), 'utf8')).toBe('saved');
+  await expect
+    .poll(() => ask(client, 'tasks.snapshot'), PATIENT)
+    .toMatchObject({ kind: 'ready', partial: false });
 }, 180_000);
