@@ -1,3 +1,7 @@
+import { isLine } from '@corvel/contract';
+
+const LONGEST_TEXT = 8192;
+
 /** A record in an answer of the server. A field that isn't what it should be fails like a refused request. */
 export class Reply {
   readonly fields: Readonly<Record<string, unknown>>;
@@ -13,13 +17,13 @@ export class Reply {
 
   text(name: string): string {
     const value = this.fields[name];
-    if (typeof value !== 'string') throw this.unreadable(name);
+    if (!isLine(value, LONGEST_TEXT)) throw this.unreadable(name);
     return value;
   }
 
   optionalText(name: string): string | undefined {
     const value = this.fields[name];
-    return typeof value === 'string' ? value : undefined;
+    return isLine(value, LONGEST_TEXT) ? value : undefined;
   }
 
   number(name: string): number {
