@@ -34,6 +34,7 @@ import { spaceHandlers } from './handlers/space';
 import { handlerTable } from './handlers/table';
 import { taskHandlers } from './handlers/tasks';
 import { updateHandlers } from './handlers/update';
+import { vaultHandlers } from './handlers/vault';
 import { windowHandlers } from './handlers/window';
 import {
   type AccountFollowers,
@@ -56,6 +57,7 @@ import { createSpace } from './space/wiring';
 import { createTasks } from './task/wiring';
 import type { UpdateService } from './update/update-service';
 import { startUpdates } from './update/wiring';
+import { createVault } from './vault/wiring';
 import { createWindowManager } from './windows';
 
 const desktop = createChromiumDesktop({ mainScriptDir: import.meta.dirname });
@@ -101,18 +103,23 @@ function compose(): void {
     verifiedSerial: space.verifiedSerial,
     refreshSpace: () => space.host.refresh(),
   });
+
+  // The vault
+  const vault = createVault(context, { keyrings, space, tasks: tasks.service });
+
+  // The jobs follow card access after the areas whose work they do
   space.host.onAccessChange(tasks.sync);
   const capacity = createSpaceCapacity(context, {
     space,
     tasks: tasks.service,
-    reservedBytes: async () => 0,
+    reservedBytes: vault.reservedBytes,
   });
 
   // Data recovery
   const recovery = createDataRecovery(context, {
     session: () => account.sessionForCardFlows(),
     cardAccess: () => space.host.cardAccess(),
-    areas: { space: { verifyRecovery: space.checkRecovery } },
+    areas: { space: { verifyRecovery: space.checkRecovery }, vault: vault.dataArea },
   });
 
   // Software update
@@ -149,6 +156,7 @@ function compose(): void {
     ...recoveryHandlers(recovery),
     ...settingsHandlers({ account: () => account, activation: () => activation, space }),
     ...spaceHandlers({ host: space.host, capacity }),
+    ...vaultHandlers(vault, space.host),
     ...cardHandlers({ signals, realStats: () => card.real?.source.stats() ?? null }),
     ...navigationHandlers({ navigation, overlays }),
     ...devHandlers({ signals, overlays, navigation, refreshSpace: () => space.host.refresh() }),

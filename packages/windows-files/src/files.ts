@@ -53,16 +53,39 @@ async function folderBytes(folder: string): Promise<number> {
   return sum;
 }
 
-async function flushFolder(nativeFile: string): Promise<void> {
+async function flushFolder(native: string): Promise<void> {
   // Windows has no handle for a folder; its journal orders the rename.
   if (process.platform === 'win32') return;
-  const folder = await fs.open(join(nativeFile, '..'), 'r');
+  const folder = await fs.open(native, 'r');
   await folder.sync().finally(() => folder.close());
 }
 
 const ATOMIC_TEMPORARY = /^\.w-[0-9a-f]{12}\.tmp$/;
 /** Names of the temporary files that this process is writing. */
 const beingWritten = new Set<string>();
+
+type Write = (file: fs.FileHandle) => Promise<unknown>;
+
+async function replaceFile(native: string, write: Write): Promise<void> {
+  const name = `.w-${randomBytes(6).toString('hex')}.tmp`;
+  const temporary = join(dirname(native), name);
+  beingWritten.add(name);
+  try {
+    const file = await fs.open(temporary, 'wx');
+    try {
+      await write(file);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await fs.rename(temporary, native);
+  } catch (error) {
+    await fs.rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  } finally {
+    beingWritten.delete(name);
+  }
+}
 
 async function removeLeftoversIn(folder: string, depth: number): Promise<void> {
   for (const entry of await fs.readdir(folder, { withFileTypes: true }).catch(() => [])) {
@@ -98,27 +121,18 @@ export const windowsFiles = {
   /** Whole or not at all, whenever the process or the machine ends. Makes the folders above it too. */
   writeFileAtomic: (path: string, data: string | Uint8Array): Promise<void> =>
     under(path, async (native) => {
-      const name = `.w-${randomBytes(6).toString('hex')}.tmp`;
-      const temporary = join(dirname(native), name);
       await fs.mkdir(dirname(native), OWN_FOLDERS);
-      beingWritten.add(name);
-      try {
-        const file = await fs.open(temporary, 'wx');
-        try {
-          await file.writeFile(data);
-          await file.sync();
-        } finally {
-          await file.close();
-        }
-        await fs.rename(temporary, native);
-      } catch (error) {
-        await fs.rm(temporary, { force: true });
-        throw error;
-      } finally {
-        beingWritten.delete(name);
-      }
-      await flushFolder(native);
+      await replaceFile(native, (file) => file.writeFile(data));
+      await flushFolder(dirname(native));
     }),
+  /**
+   * The same for content that is written piece by piece, into a folder that is there. After a failure the old file
+   * stands; the new one outlasts a power cut once its folder is flushed.
+   */
+  replaceFile: (path: string, write: Write): Promise<void> =>
+    under(path, (native) => replaceFile(native, write)),
+  /** Makes the names in a folder outlast a power cut. */
+  flushFolder: (path: string): Promise<void> => under(path, flushFolder),
   /** Removes the temporary files that a kill during `writeFileAtomic` left, down to `depth` folders below. Never fails. */
   removeAtomicLeftovers: (path: string, depth: number): Promise<void> =>
     under(path, (native) => removeLeftoversIn(native, depth)).catch(() => undefined),

@@ -6,8 +6,6 @@ import type { Handler } from './frame';
  * request takes out its two lines: the compiler asks for that.
  */
 type NotServedYet =
-  // The vault
-  | 'vault'
   // The cloud space
   | 'cloud'
   // Conversations

@@ -1,0 +1,118 @@
+/** The job that writes a decrypted copy of an asset: the same for an export, a work copy and one to be opened. */
+import { windowsPath } from '@corvel/windows-files';
+import type { VaultCopyResult } from '#shared/vault';
+import {
+  executorOf,
+  type TaskCenter,
+  type TaskContext,
+  type TaskExecutor,
+  type TaskOutcome,
+} from '../task/task-executor';
+import type { SpaceLocation } from './import-source';
+import { libraryOfJob, needsAction, takeFailure } from './job-failures';
+import { type CopyRefusal, checkCopy, copyContentTo, removeCopyLeftover } from './library/asset-reads';
+import { failed } from './results';
+import { exists } from './vault-fs';
+import type { OpenVault } from './vault-host';
+
+export const COPY_KINDS = ['vault-export', 'vault-work-copy', 'vault-open-app'] as const;
+export type CopyKind = (typeof COPY_KINDS)[number];
+
+export interface VaultCopyIntent {
+  serial: string;
+  assetId: string;
+  path: string;
+  /** For a copy that belongs on the encrypted drive: that drive. */
+  drive?: string;
+}
+
+export interface CopyJobDeps {
+  vault: OpenVault;
+  tasks: Pick<TaskCenter, 'submit' | 'wait' | 'control'>;
+  spaceMount: () => SpaceLocation;
+}
+
+const TOLD = ['not-ready', 'not-found', 'target-exists', 'content-unavailable', 'space-unavailable'] as const;
+
+const FAILURE_OF = {
+  'not-found': 'not-found',
+  'target-exists': 'target-exists',
+  'content-missing': 'content-unavailable',
+  'content-corrupt': 'content-unavailable',
+  'io-failed': 'io-failed',
+} as const satisfies Record<Exclude<CopyRefusal, 'cancelled'>, string>;
+
+/** A link that leads nowhere counts; a place that can't be looked at doesn't, and fails when it is written to. */
+export function fileExists(path: string): Promise<boolean> {
+  return exists(path).catch(() => false);
+}
+
+/** Submits the job and waits until it stops. */
+export async function copyViaTasks(
+  { tasks }: CopyJobDeps,
+  kind: CopyKind,
+  intent: VaultCopyIntent,
+): Promise<VaultCopyResult> {
+  const id = await tasks.submit({ kind, name: windowsPath.basename(intent.path), intent });
+  const job = id === null ? null : await tasks.wait(id);
+  if (job?.status === 'completed' || job?.status === 'unknown') return { state: job.status };
+  return failed(job?.status === 'needs-action' ? await takeFailure(tasks, job, TOLD) : 'not-ready');
+}
+
+export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
+  const removeLeftover = ({ id, intent }: TaskContext<VaultCopyIntent>) =>
+    removeCopyLeftover(intent.path, id).catch(() => undefined);
+  return executorOf<VaultCopyIntent>(kind, {
+    run: async (context) => {
+      await removeLeftover(context);
+      return runCopyTask(deps, context);
+    },
+    checkResult: async ({ intent }) => {
+      const library = libraryOfJob(deps.vault, intent);
+      if (!library) return 'unknown';
+      return (await checkCopy(library, intent.assetId, intent.path)) === 'completed'
+        ? 'completed'
+        : 'not-done';
+    },
+    onLoaded: removeLeftover,
+    // Its drive may have been away when the job was loaded.
+    discard: removeLeftover,
+  });
+}
+
+async function runCopyTask(
+  { vault, spaceMount }: CopyJobDeps,
+  context: TaskContext<VaultCopyIntent>,
+): Promise<TaskOutcome> {
+  const { assetId, path, drive } = context.intent;
+  const library = libraryOfJob(vault, context.intent);
+  if (!library) return needsAction('not-ready');
+  const isDriveGone = () => drive !== undefined && spaceMount() !== drive;
+  if (isDriveGone()) return needsAction('space-unavailable');
+  const size = library.asset(assetId)?.content.size;
+  if (size === undefined) return needsAction('not-found');
+  if (await fileExists(path)) {
+    const isWritten = (await checkCopy(library, assetId, path)) === 'completed';
+    return isWritten ? { kind: 'completed' } : needsAction('target-exists');
+  }
+
+  // A pause is asked for only when the client quits or the card's scope ends: no half plaintext may outlast that.
+  const shouldStop = () => context.control() !== null;
+  const onProgress = (done: number) => context.progress('decrypting', done, size);
+  const copy = async () => {
+    // While it waited for its turn, another volume may have got the drive's letter.
+    if (shouldStop() || isDriveGone()) return null;
+    return copyContentTo(library, assetId, path, { owner: context.id, onProgress, shouldStop });
+  };
+  onProgress(0);
+  const result = shouldStop() ? null : await context.card(copy);
+
+  if (result?.ok) {
+    context.progress('decrypting', result.size, result.size);
+    return { kind: 'completed' };
+  }
+  if (shouldStop()) return { kind: context.control() === 'cancel' ? 'cancelled' : 'paused' };
+  if (vault.library() !== library) return needsAction('not-ready');
+  if (!result || result.reason === 'cancelled' || isDriveGone()) return needsAction('space-unavailable');
+  return needsAction(FAILURE_OF[result.reason]);
+}

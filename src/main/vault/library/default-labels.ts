@@ -1,0 +1,43 @@
+import { lookup, type TextKey } from '@corvel/i18n';
+import { FILE_KINDS, type FileKind } from '#shared/asset-kind';
+import { PRESET_TAG_IDS, presetCategoryId } from '#shared/vault-presets';
+import { VAULT_SCHEMA_VERSION, type VaultMeta } from './schema';
+
+const CATEGORY_KEYS: Record<FileKind, TextKey> = {
+  document: 'assets.kind.document',
+  image: 'assets.kind.image',
+  video: 'assets.kind.video',
+  audio: 'assets.kind.audio',
+  spreadsheet: 'assets.kind.spreadsheet',
+  presentation: 'assets.kind.presentation',
+  archive: 'assets.kind.archive',
+  program: 'assets.kind.program',
+  other: 'assets.kind.other',
+};
+
+const TAG_KEYS: Record<(typeof PRESET_TAG_IDS)[number], TextKey> = {
+  't-legal': 'assets.tag.legal',
+  't-finance': 'assets.tag.finance',
+  't-personal': 'assets.tag.personal',
+  't-engineering': 'assets.tag.engineering',
+  't-certificate': 'assets.tag.certificate',
+  't-contract': 'assets.tag.contract',
+  't-important': 'assets.tag.important',
+  't-signed': 'assets.tag.signed',
+};
+
+/** A new vault: nothing but the preset labels, whose names are the user's own from now on. */
+export function firstMeta(libraryId: string, createdAt: string): VaultMeta {
+  const label = (id: string, key: TextKey) => [id, { id, name: lookup(key), createdAt }] as const;
+  return {
+    schemaVersion: VAULT_SCHEMA_VERSION,
+    libraryId,
+    journalSeq: 0,
+    folders: {},
+    assets: {},
+    categories: Object.fromEntries(
+      FILE_KINDS.map((kind) => label(presetCategoryId(kind), CATEGORY_KEYS[kind])),
+    ),
+    tags: Object.fromEntries(PRESET_TAG_IDS.map((id) => label(id, TAG_KEYS[id]))),
+  };
+}
