@@ -1,0 +1,150 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { deriveCardScopeId } from '../../src/main/workspace/card-scope';
+import {
+  ask,
+  openDrive,
+  PASSWORD,
+  PHONE,
+  PIN,
+  proposeSpace,
+  signUp,
+  spaceStatusIs,
+  verifyPin,
+} from '../client/in-service';
+import { type Client, startClient } from '../client/start-client';
+
+const OTHER_PIN = '97531864';
+const OK = { ok: true };
+
+// One card from its first day to its last, by requests: each test goes on where the one before has ended.
+let client: Client;
+
+beforeAll(async () => {
+  client = await startClient({ server: true, diskBytes: 100 * 1024 ** 3 });
+  await signUp(client);
+});
+afterAll(() => client.kill());
+
+const smsCode = () => client.server.smsCode(PHONE);
+const letter = () => readFileSync(join(client.drives.folder('M')!, 'letter.txt'), 'utf8');
+
+async function reinsert(): Promise<void> {
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card' });
+  await expect.poll(() => client.drives.folder('M'), { timeout: 30_000 }).toBeNull();
+  client.card.insert();
+}
+
+it('puts a new card into service, up to the open drive', async () => {
+  await spaceStatusIs(client, { kind: 'needs-setup', reason: 'activation' });
+  expect(await ask(client, 'activation.detect')).toMatchObject({ outcome: 'not-activated', partial: false });
+  expect(await ask(client, 'activation.preparePin')).toEqual({ ok: true, mode: 'set' });
+  expect(await ask(client, 'activation.setPin', { pin: PIN })).toEqual(OK);
+  expect(await ask(client, 'activation.activate')).toEqual({ ok: false, reason: 'consent-required' });
+  expect(await ask(client, 'activation.recoveryReadiness')).toEqual({
+    state: 'not-ready',
+    missing: ['consent'],
+  });
+  expect(await ask(client, 'activation.confirmRecoveryDisclosure')).toEqual(OK);
+  expect(await ask(client, 'activation.activate')).toEqual(OK);
+
+  const workspace = { capacityGb: 50, drive: 'M:' };
+  expect(await ask(client, 'activation.precheckSpace')).toEqual({ kind: 'ok', ...workspace });
+  expect(await ask(client, 'activation.buildSpace', workspace)).toEqual({ ok: true, workspace });
+  await spaceStatusIs(client, { kind: 'open', drive: 'M:' });
+  writeFileSync(join(client.drives.folder('M')!, 'letter.txt'), 'dear reader');
+  expect(await ask(client, 'settings.authorizedPcs')).toMatchObject({ computers: [{ current: true }] });
+});
+
+it('asks for the new PIN after a change, and after a reset', async () => {
+  await reinsert();
+  await verifyPin(client);
+  expect(await ask(client, 'settings.changePin', { currentPin: PIN, newPin: OTHER_PIN })).toEqual(OK);
+  await spaceStatusIs(client, { kind: 'pin-required' });
+  expect(await ask(client, 'space.verifyPin', { pin: PIN })).toEqual({ ok: false, reason: 'wrong' });
+
+  expect(await ask(client, 'settings.resetPinSms')).toMatchObject(OK);
+  expect(await ask(client, 'settings.resetPin', { smsCode: smsCode(), password: PASSWORD })).toEqual(OK);
+  expect(await ask(client, 'settings.completeResetPin', { pin: PIN })).toEqual(OK);
+  await openDrive(client);
+  expect(letter()).toBe('dear reader');
+});
+
+it('opens no drive on a computer that was unbound, until setup has bound it again', async () => {
+  expect(await ask(client, 'settings.unbindThisPc', { pin: PIN })).toMatchObject(OK);
+  expect(await ask(client, 'space.open', { explorer: false })).toMatchObject({ needsPin: true });
+  await verifyPin(client);
+  await spaceStatusIs(client, { kind: 'needs-setup', reason: 'computer' });
+  expect(client.drives.folder('M')).toBeNull();
+
+  expect(await ask(client, 'activation.buildSpace', await proposeSpace(client))).toMatchObject(OK);
+  expect(letter()).toBe('dear reader');
+});
+
+it('takes a card back that was reported lost, while it is in the reader', async () => {
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card' });
+  expect(await ask(client, 'settings.lossReport')).toEqual(OK);
+  client.card.insert();
+  await spaceStatusIs(client, { kind: 'card-lost' });
+  await ask(client, 'settings.lossRecoverSms');
+  expect(await ask(client, 'settings.lossRecover', { smsCode: smsCode(), password: PASSWORD })).toEqual(OK);
+  await spaceStatusIs(client, { kind: 'pin-required' });
+});
+
+it('moves to a replacement card, and refuses the old one as retired', async () => {
+  const spaceOf = (serial: string) => join(client.drives.folder('D')!, 'space', deriveCardScopeId(serial));
+  const oldFiles = readdirSync(spaceOf(client.card.identity().serial));
+  client.card.swap();
+  const { serial } = client.card.identity();
+  expect(await ask(client, 'activation.detect')).toMatchObject({ outcome: 'account-has-other-card' });
+
+  expect(await ask(client, 'recovery.entry')).toEqual({ state: 'apply' });
+  expect(await ask(client, 'recovery.sendSms')).toEqual(OK);
+  const application = { clientRequestId: 'application-1', smsCode: smsCode(), problemType: 'damaged' };
+  client.server.fault({ path: '/data-recovery/cases', how: 'cut-after' });
+  expect(await ask(client, 'recovery.submit', application)).toEqual({ state: 'unknown' });
+  expect(await ask(client, 'recovery.current')).toMatchObject({ state: 'found' });
+  expect(await ask(client, 'recovery.submit', application)).toMatchObject({ state: 'replayed' });
+  expect(await ask(client, 'activation.detect')).toMatchObject({ notReplacement: true });
+
+  client.server.approveRecovery(PHONE, serial);
+  expect(await ask(client, 'activation.detect')).toMatchObject({ replacementStage: 'delivery-verification' });
+  expect(await ask(client, 'activation.preparePin')).toEqual({ ok: false, reason: 'card-changed' });
+  expect(await ask(client, 'activation.recoverySendSms')).toEqual(OK);
+  const deliver = (code: unknown) => ask(client, 'activation.recoveryVerifyDelivery', { smsCode: code });
+  expect(await deliver(1234)).toEqual({ ok: false, reason: 'invalid' });
+  expect(await deliver(smsCode())).toEqual(OK);
+  expect(await ask(client, 'activation.detect')).toMatchObject({ replacementStage: 'ready' });
+  await ask(client, 'activation.preparePin');
+  expect(await ask(client, 'activation.setPin', { pin: OTHER_PIN })).toEqual(OK);
+  expect(await ask(client, 'activation.activate')).toEqual(OK);
+  expect(readdirSync(spaceOf(serial))).toEqual(oldFiles);
+
+  await spaceStatusIs(client, { kind: 'old-file' });
+  expect(await ask(client, 'recovery.entry')).toEqual({ state: 'verify', access: 'pin-required' });
+  expect(await ask(client, 'recovery.verify')).toEqual({ state: 'not-ready' });
+  await verifyPin(client, OTHER_PIN);
+  expect(await ask(client, 'recovery.verify')).toMatchObject({
+    state: 'incomplete',
+    areas: { space: 'incomplete' },
+    materials: 'ready',
+  });
+  // As on a computer where the old card had no drive.
+  rmSync(spaceOf(serial), { recursive: true });
+  expect(await ask(client, 'recovery.verify')).toMatchObject({
+    state: 'completed',
+    areas: { space: 'none' },
+  });
+
+  client.card.swap();
+  expect(await ask(client, 'activation.detect')).toMatchObject({ blockedReason: 'retired' });
+  await spaceStatusIs(client, { kind: 'card-lost' });
+});
+
+it('has let no PIN, password or code into the log', () => {
+  const log = client.log.join('\n');
+  for (const secret of [PIN, OTHER_PIN, PASSWORD, PHONE, smsCode()!]) expect(log).not.toContain(secret);
+});
