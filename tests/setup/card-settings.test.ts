@@ -1,7 +1,7 @@
 import { FACTORY_PIN } from '@corvel/card-defaults';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type Server, startServer } from '../client/server';
-import { Owner, PASSWORD, PIN } from './owner';
+import { newAccount, Owner, PASSWORD, PIN } from './owner';
 
 const NEW_PIN = '97531864';
 const WRONG_PIN = '00000000';
@@ -186,6 +186,15 @@ describe('a lost card', () => {
     await account.logout();
     expect(await asked()).toEqual(['unknown', 'unknown', null]);
   });
+});
+
+it("names a card's id to its owner alone", async () => {
+  const owner = await Owner.inService(server);
+  expect(await owner.host.ownCardId(owner.serial)).toBe(server.world.cards.bySerial(owner.serial)!.cardId);
+  await owner.account.logout();
+  await expect(owner.host.ownCardId(owner.serial)).rejects.toThrow();
+  await owner.signIn(await newAccount(server));
+  expect(await owner.host.ownCardId(owner.serial)).toBeNull();
 });
 
 it('signs the account out when the service no longer knows its session', async () => {

@@ -117,6 +117,15 @@ it('confirms an activation after a restart, when the card has its key and the se
   await owner.expectInService();
 });
 
+it('offers no further press for an activated card whose key the service has no record of', async () => {
+  const owner = await withNewCard();
+  server.fault({ path: '/card-activations/*/confirm', how: 'cut-before' });
+  await owner.host.activate();
+  await owner.reinstall();
+  await owner.enterPin();
+  expect(await owner.host.activate()).toEqual({ ok: false, reason: 'failed', retryable: false });
+});
+
 it('does not register a computer again whose client was installed anew', async () => {
   const owner = await Owner.inService(server);
   await owner.reinstall();

@@ -12,7 +12,10 @@ export interface DataArea {
    * card. One that doesn't makes way for the predecessor's. Without this function every such folder is in use.
    */
   isInUse?(cardSn: string): Promise<boolean>;
-  /** Lets go of the area's files, runs `move`, and however that ends opens what lies there then. */
+  /**
+   * Lets go of the area's files, runs `move`, and however that ends opens what lies there then. What can't be opened
+   * shows in the area's own status: it is no failure of the move.
+   */
   whileClosed?(move: () => Promise<void>): Promise<void>;
 }
 
