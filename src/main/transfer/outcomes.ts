@@ -1,0 +1,50 @@
+import { CardAdapterError } from '@corvel/card-adapter';
+import type { ServerApiReason } from '@corvel/contract';
+import { log } from '@corvel/log';
+import { GmKeyError } from '../gm/key-error';
+import type { TaskContext, TaskOutcome, TaskReason } from '../task/task-executor';
+import { errorCode, unlinkIfExists } from '../vault/vault-fs';
+
+/** Of the job that a transfer is part of. */
+export type TransferContext = Pick<TaskContext, 'id' | 'progress' | 'control' | 'waiting' | 'card'>;
+
+export function needsAction(reason: TaskReason): TaskOutcome {
+  return { kind: 'needs-action', reason };
+}
+
+/** The outcome that a pending pause or cancel asks for; null without one. */
+export function stopOutcome(
+  context: Pick<TaskContext, 'control'>,
+  whenPaused: TaskReason,
+): TaskOutcome | null {
+  const request = context.control();
+  if (request === null) return null;
+  return request === 'cancel' ? { kind: 'cancelled' } : { kind: 'paused', reason: whenPaused };
+}
+
+/** Ends card work from within its progress. */
+export function throwIfAskedToStop(context: Pick<TaskContext, 'control'>): void {
+  if (context.control() !== null) throw new Error('asked to stop');
+}
+
+/** No answer came: the same request may do later. */
+export function isUnreachable(reason: ServerApiReason | 'card'): boolean {
+  return reason === 'network' || reason === 'unknown';
+}
+
+export function isCardFailure(error: unknown): boolean {
+  return error instanceof CardAdapterError || (error instanceof GmKeyError && error.reason === 'card');
+}
+
+/** What the user is told of whatever a step has thrown. */
+export function outcomeOfError(error: unknown): TaskOutcome {
+  log.warn('[transfer] a step failed', error);
+  if (isCardFailure(error)) return needsAction('tasks.reason.not-ready');
+  if (error instanceof GmKeyError && error.reason === 'network') return needsAction('tasks.reason.offline');
+  return needsAction(errorCode(error) === 'ENOSPC' ? 'tasks.reason.disk-full' : 'tasks.reason.failed');
+}
+
+/** A temporary file that can't be deleted doesn't change what became of its job. */
+export async function dropTemporary(path: string): Promise<void> {
+  await unlinkIfExists(path).catch((error) => log.warn('[transfer] a temporary file stays', error));
+}
