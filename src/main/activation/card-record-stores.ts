@@ -8,10 +8,12 @@ import type {
 import { log } from '@corvel/log';
 import { type SmallFiles, smallFiles, windowsPath } from '@corvel/windows-files';
 
+type RecordFiles = Pick<SmallFiles, 'read' | 'replace' | 'remove'>;
+
 export interface SealedFileOptions {
   filePath: string;
   codec: ProtectedStorageCodec;
-  files?: SmallFiles;
+  files?: RecordFiles;
 }
 
 /** How one kind of record stands in its file. */
@@ -28,7 +30,7 @@ interface StoredForm<Entry> {
  */
 class SealedCardRecords<Entry extends { cardId: string }> {
   private readonly entries: Map<string, Entry>;
-  private readonly files: SmallFiles;
+  private readonly files: RecordFiles;
   private readonly writes: boolean;
 
   constructor(

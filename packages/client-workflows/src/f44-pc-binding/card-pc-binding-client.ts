@@ -20,6 +20,8 @@ export interface CardPcBindingClientOptions extends CardChangingOptions {
   handleTtlMs?: number;
 }
 
+type ReconcileAction = 'none' | 'consistent' | 'rolled-back';
+
 export interface PcBindingRow {
   cardPcBindingId: string;
   pcMacMasked: string;
@@ -47,23 +49,23 @@ export class CardPcBindingClient {
   }
 
   /** Settles a binding that was interrupted: it stands if the server shows it, and is undone on the card if not. */
-  async resumeBindReconcile(cardId: string): Promise<{ action: 'none' | 'consistent' | 'rolled-back' }> {
-    const settled = <Action>(action: Action) => {
+  async resumeBindReconcile(cardId: string): Promise<{ action: ReconcileAction }> {
+    const settled = (action: ReconcileAction) => {
       this.journals.clear(cardId);
       return { action };
     };
     const journal = this.journals.get(cardId);
     if (!journal) return { action: 'none' };
-    if (journal.state === 'server-registered') return settled('none' as const);
+    if (journal.state === 'server-registered') return settled('none');
     const rows = journal.cardPcBindingId ? await this.fetchServerBindings(cardId) : [];
     if (rows.some((row) => row.cardPcBindingId === journal.cardPcBindingId && isActive(row))) {
       this.journals.put({ ...journal, state: 'server-registered' });
-      return settled('consistent' as const);
+      return settled('consistent');
     }
     const mac = journal.pcMacSealed ?? (await this.steps.currentLocalMac())?.mac;
-    if (!mac) return settled('none' as const);
+    if (!mac) return settled('none');
     await this.steps.card.unbindMac(mac);
-    return settled('rolled-back' as const);
+    return settled('rolled-back');
   }
 
   /** By the card alone: a revocation on the server doesn't show. */

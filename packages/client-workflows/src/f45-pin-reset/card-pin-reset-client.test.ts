@@ -1,0 +1,124 @@
+import { expect, it, vi } from 'vitest';
+import { answer, NO_ANSWER, refusal, scriptedServer } from '../frame/scripted-server';
+import {
+  CardPinResetClient,
+  type F45CardPort,
+  F45_FACTORY_DEFAULT_PIN as FACTORY,
+} from './card-pin-reset-client';
+
+const OUTCOME = 'POST /pin-reset/reset-outcome';
+const REPORTED = answer({ resetOperationState: 'done', forcedModifyPending: true });
+const [FIRST, SECOND] = ['11112222', '33334444'];
+
+function setUp() {
+  const server = scriptedServer({
+    'POST /pin-reset/challenge': answer({
+      resetOperationId: 'id',
+      resetOperationProof: 'proof',
+      raHex: '',
+      sabHex: '',
+    }),
+    [OUTCOME]: REPORTED,
+    'POST /pin-reset/forced-modify/complete': answer({ forcedModifyPending: false }),
+    '*': refusal(503),
+  });
+  const state = { pin: FACTORY, loggedIn: false, wrongTries: 0 };
+  const fits = (pin: string) => {
+    if (pin !== state.pin) state.wrongTries++;
+    return pin === state.pin;
+  };
+  const card = {
+    queryCardInfo: async () => ({ locked: false, leftRetryCnt: 6 }),
+    verifyPin: async (pin) => ({ ok: state.loggedIn || fits(pin), leftRetryCnt: 5, locked: false }),
+    changePin: vi.fn<F45CardPort['changePin']>(async (oldPin, newPin) => {
+      if (!fits(oldPin)) return { kind: 'old-pin-incorrect', leftRetryCnt: 5 };
+      state.pin = newPin;
+      return { kind: 'ok', leftRetryCnt: 6 };
+    }),
+    getChallengeCode: async () => new Uint8Array(16),
+    resetPin: vi.fn<F45CardPort['resetPin']>(async () => ({ kind: 'success' })),
+  } satisfies F45CardPort;
+  const client = new CardPinResetClient({ ...server.options, card });
+  return {
+    ...server,
+    state,
+    card,
+    client,
+    reset: () => client.resetPin('card', 'challenge', '123456', 'proof'),
+  };
+}
+
+it.each([
+  ['took it', FIRST, false, FIRST, 0],
+  ['took it', FIRST, false, SECOND, 0],
+  ['did not take it', FACTORY, false, FIRST, 1],
+  ['did not take it', FACTORY, false, SECOND, 1],
+  ['did not take it', FACTORY, true, FIRST, 1],
+])(
+  'finds the PIN of a card that %s unanswered (%s, logged in %s, then %s)',
+  async (_case, pin, loggedIn, wanted, wrongTries) => {
+    const { client, card, state } = setUp();
+    card.changePin.mockResolvedValueOnce({ kind: 'io-unknown' });
+    await expect(client.completeForcedModify('card', FIRST)).rejects.toMatchObject({
+      code: 'F45_CARD_IO_UNKNOWN',
+    });
+    Object.assign(state, { pin, loggedIn });
+    await client.completeForcedModify('card', wanted);
+    expect(state).toMatchObject({ pin: wanted, wrongTries });
+  },
+);
+
+it('offers the factory PIN once to a card that has another, until the next reset', async () => {
+  const { client, state, reset } = setUp();
+  state.pin = SECOND;
+  await expect(client.completeForcedModify('card', '1234567')).rejects.toMatchObject({
+    code: 'F45_PIN_FORMAT_INVALID',
+  });
+  for (let press = 0; press < 3; press++) {
+    await expect(client.completeForcedModify('card', FIRST)).rejects.toThrow('default-pin login failed');
+  }
+  await reset();
+  state.pin = FACTORY;
+  await client.completeForcedModify('card', FIRST);
+  expect(state).toMatchObject({ pin: FIRST, wrongTries: 1 });
+});
+
+it('reports a reset of unknown outcome as that, and never repeats it', async () => {
+  const { client, card, sent, script, reset } = setUp();
+  card.resetPin.mockResolvedValue({ kind: 'unknown' });
+  await expect(reset()).rejects.toMatchObject({ code: 'F45_RESET_OUTCOME_UNRESOLVED' });
+  script[OUTCOME] = NO_ANSWER;
+  await expect(client.resumePendingResetOperation('card')).rejects.toBe(NO_ANSWER);
+  script[OUTCOME] = refusal(409);
+  expect(await client.resumePendingResetOperation('card')).toEqual({ state: 'reset-outcome-unresolved' });
+  expect(await client.resumePendingResetOperation('card')).toBeNull();
+  const report = { headers: { 'x-endpoint-scope': 'pin-reset-owner' }, body: { outcome: 'native-unknown' } };
+  expect(sent.slice(1)).toMatchObject([report, report, report]);
+  expect(card.resetPin).toHaveBeenCalledOnce();
+});
+
+it('reports a success later that could not be reported at once', async () => {
+  const { client, script, reset } = setUp();
+  script[OUTCOME] = refusal(503);
+  await reset();
+  script[OUTCOME] = REPORTED;
+  expect(await client.resumePendingResetOperation('card')).toEqual({
+    cardId: 'card',
+    resetOperationState: 'done',
+    forcedModifyPending: true,
+  });
+});
+
+it('changes a PIN without the server, and allows no work where the server does not say so', async () => {
+  const { client, state, sent } = setUp();
+  await expect(client.changePin('card', SECOND, FIRST)).rejects.toMatchObject({
+    code: 'F45_MODIFY_OLD_PIN_INCORRECT',
+    message: 'leftRetryCnt=5',
+  });
+  await client.changePin('card', FACTORY, FIRST);
+  expect([state.pin, sent]).toEqual([FIRST, []]);
+  expect(await client.getPinManagementState('card')).toMatchObject({
+    normalCardWorkAllowed: false,
+    capabilityBlockReason: 'server-unreachable',
+  });
+});

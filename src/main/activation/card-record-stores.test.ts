@@ -1,0 +1,86 @@
+import type { ActivationIntent, BindJournal } from '@corvel/client-workflows';
+import { expect, it } from 'vitest';
+import { PersistentActivationIntentStore, PersistentBindJournalStore } from './card-record-stores';
+
+const journalOf = (cardId: string): BindJournal => ({
+  txnId: 'txn',
+  cardId,
+  accountDeviceId: 'device',
+  kind: 'bind-current',
+  state: 'pre-bind',
+  createdAt: 1,
+});
+
+function setUp(content?: string) {
+  const disk = { content, full: false, protects: true };
+  const options = {
+    filePath: 'C:\\data\\records.enc',
+    codec: {
+      isAvailable: () => disk.protects,
+      encrypt: (text: string) => Buffer.from(`sealed ${text}`),
+      decrypt: (bytes: Uint8Array) =>
+        Buffer.from(bytes)
+          .toString()
+          .replace(/^sealed /, ''),
+    },
+    files: {
+      read: () => (disk.content === undefined ? null : Buffer.from(disk.content)),
+      replace: (_path: string, data: string | Uint8Array) => {
+        if (disk.full) throw new Error('ENOSPC');
+        disk.content = Buffer.from(data).toString();
+      },
+      remove: () => {
+        disk.content = undefined;
+      },
+    },
+  };
+  return { disk, options, journals: () => new PersistentBindJournalStore(options) };
+}
+
+it('keeps journals for the next start, in a file that goes with the last of them', () => {
+  const { disk, journals } = setUp();
+  const withMac = { pcMacSealed: Uint8Array.of(1, 2, 3, 4, 5, 255), ...journalOf('a') };
+  journals().put(withMac);
+  expect(disk.content).toMatch(/^sealed \[\{"txnId".*,"pcMacSealedB64":"AQIDBAX\/"\}\]$/);
+  journals().put(journalOf('b'));
+  expect([journals().get('a'), journals().get('b')]).toEqual([withMac, journalOf('b')]);
+  journals().clear('a');
+  expect([journals().get('a'), journals().get('b')]).toEqual([null, journalOf('b')]);
+  journals().clear('b');
+  expect(disk.content).toBeUndefined();
+});
+
+it.each([
+  ['half a file', '[{"txnId"', null],
+  ['no list', JSON.stringify(journalOf('a')), null],
+  ['an element without its id', JSON.stringify([journalOf('a'), { cardId: 'a' }, null]), journalOf('a')],
+  [
+    'an element that cannot be read',
+    JSON.stringify([journalOf('a'), { ...journalOf('b'), pcMacSealedB64: 1 }]),
+    null,
+  ],
+])('starts with %s', (_case, content, journal) => {
+  expect(setUp(content).journals().get('a')).toEqual(journal);
+});
+
+it.each([{ full: true }, { protects: false }])('holds a journal in memory with %j', (trouble) => {
+  const { disk, journals } = setUp();
+  Object.assign(disk, trouble);
+  const store = journals();
+  store.put(journalOf('a'));
+  expect([store.get('a'), disk.content]).toEqual([journalOf('a'), undefined]);
+});
+
+it('keeps an activation that waits for its confirmation', () => {
+  const { options } = setUp();
+  const intent: ActivationIntent = {
+    cardId: 'a',
+    requestId: 'request',
+    phase: 'confirm-attempted',
+    localProgress: 'import-succeeded-local',
+    createdAt: 1,
+    activationTxnId: 'txn',
+  };
+  new PersistentActivationIntentStore(options).put(intent);
+  expect(new PersistentActivationIntentStore(options).getByCardId('a')).toEqual(intent);
+});
