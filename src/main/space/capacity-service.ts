@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { log } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
 import type { CardAccess, SpaceCapacityInfo, SpaceGrowResult } from '#shared/space';
+import { GIB } from '#shared/storage-sizes';
 import { isFinished } from '#shared/tasks';
 import { serialChain } from '../serial-chain';
 import {
@@ -14,7 +15,7 @@ import {
 } from '../task/task-executor';
 import type { MaintenanceClose } from '../workspace/mounted-drive';
 import type { SpaceTarget } from '../workspace/workspace-lifecycle';
-import { GIB, growAllowed, growTargets, hasReached, isGrowTarget } from './growth-rules';
+import { growAllowed, growTargets, hasReached, isGrowTarget } from './growth-rules';
 
 const BUSY_POLL_MS = 2000;
 const CAN_GROW = 1;

@@ -1,5 +1,4 @@
-export const MIB = 1024 * 1024;
-export const GIB = 1024 * MIB;
+import { GIB, MIB } from '#shared/storage-sizes';
 
 const STEP_GIB = 10;
 const LARGEST_GIB = 500;

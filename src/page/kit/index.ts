@@ -39,6 +39,7 @@ export { type PinDialogControl, type PinDialogDeps, usePinDialog } from './pin-d
 export { Popover, type PopoverProps } from './popover/popover';
 export { PopoverMenuItem, type PopoverMenuItemProps } from './popover/popover-menu-item';
 export { CircularProgress, type CircularProgressProps } from './progress/circular-progress';
+export { ProgressBar, type ProgressBarProps } from './progress/progress-bar';
 export { type RippleHandle, type RippleOptions, usePressRipple, useRipple } from './ripple/use-ripple';
 export { SelectField, type SelectFieldProps, type SelectOption } from './select/select-field';
 export * from './signals';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { formatBytes } from './format-bytes';
+import { formatBytes, formatDecimalBytes, formatGiB, formatTaskBytes } from './format-bytes';
 import { formatHandle } from './format-handle';
 
 it.each([
@@ -19,3 +19,19 @@ it.each([
   ['12345678901', '12345678901'],
   ['12345 6789', '12345 6789'],
 ])('writes the handle %s as %s', (handle, text) => expect(formatHandle(handle)).toBe(text));
+
+it.each([
+  [0, '0 B', '0 B', '0 B', '0.00 GiB'],
+  [999, '999 B', '999 B', '999 B', '<0.01 GiB'],
+  [1536, '1.5 KB', '1.54 KB', '2 KB', '<0.01 GiB'],
+  [9999, '9.76 KB', '10 KB', '10 KB', '<0.01 GiB'],
+  [12_345, '12.06 KB', '12.3 KB', '12 KB', '<0.01 GiB'],
+  [999_999, '976.56 KB', '999 KB', '1000 KB', '<0.01 GiB'],
+  [5_368_709, '5.12 MB', '5.37 MB', '5.4 MB', '<0.01 GiB'],
+  [5_368_710, '5.12 MB', '5.37 MB', '5.4 MB', '0.01 GiB'],
+  [2e12, '1.82 TB', '2000 GB', '2000.00 GB', '1862.65 GiB'],
+])('writes %d bytes as a file %s, in the cloud %s, as progress %s, as room %s', (bytes, ...texts) =>
+  expect(
+    [formatBytes, formatDecimalBytes, formatTaskBytes, formatGiB].map((format) => format(bytes)),
+  ).toEqual(texts),
+);

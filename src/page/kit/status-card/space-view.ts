@@ -1,5 +1,6 @@
 import type { TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
+import { GIB } from '#shared/storage-sizes';
 import type { StatusTone } from './status-card';
 
 /** The kinds of `SpaceStatus`, two of them split by what the user is told. */
@@ -140,10 +141,8 @@ export const SPACE_STATE_TEXTS: Readonly<Record<SpaceViewState, { title: TextKey
   },
 };
 
-const GB = 1024 ** 3;
-
 /** "12 GB", "1.5 GB": a decimal only where it says something. */
-export const formatGB = (bytes: number): string => `${Math.round((bytes / GB) * 10) / 10} GB`;
+export const formatGB = (bytes: number): string => `${Math.round((bytes / GIB) * 10) / 10} GB`;
 
 /** Whole percent, or null where there is nothing to measure against. */
 export function usedPercent(usedBytes: number, totalBytes: number): number | null {
