@@ -77,10 +77,10 @@ it.each([
     isActivated: true,
     serverState: 'server-confirmed',
   });
-  expect([inService(), flows.calls('QCRDImportKey'), activation.hasIntent(cardId)]).toEqual([
+  expect([inService(), flows.calls('QCRDImportKey'), await activation.resumeActivation(cardId)]).toEqual([
     card.identity().serial,
     1,
-    false,
+    null,
   ]);
 });
 

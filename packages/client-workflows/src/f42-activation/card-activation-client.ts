@@ -86,11 +86,6 @@ export class CardActivationClient {
     return this.importAndConfirm(intent, await this.start(intent));
   }
 
-  /** Whether an activation of that card was begun and not seen to its end. */
-  hasIntent(cardId: string): boolean {
-    return this.intents.getByCardId(cardId) !== null;
-  }
-
   /** Goes on from what card and server say has happened. Null when nothing was begun. */
   async resumeActivation(cardId: string): Promise<ActivationOutcome | null> {
     const intent = this.intents.getByCardId(cardId);
