@@ -14,6 +14,7 @@ import {
   verifyPin,
 } from '../client/in-service';
 import { type Client, startClient } from '../client/start-client';
+import { exportedBytes, importBytes, vaultIsReady } from '../vault/client-vault';
 
 const OTHER_PIN = '97531864';
 const OK = { ok: true };
@@ -97,6 +98,9 @@ it('takes a card back that was reported lost, while it is in the reader', async 
 it('moves to a replacement card, and refuses the old one as retired', async () => {
   const spaceOf = (serial: string) => join(client.drives.folder('D')!, 'space', deriveCardScopeId(serial));
   const oldFiles = readdirSync(spaceOf(client.card.identity().serial));
+  await verifyPin(client);
+  await vaultIsReady(client);
+  const asset = await importBytes(client, 'will.txt', 'all to the cat');
   client.card.swap();
   const { serial } = client.card.identity();
   expect(await ask(client, 'activation.detect')).toMatchObject({ outcome: 'account-has-other-card' });
@@ -129,9 +133,11 @@ it('moves to a replacement card, and refuses the old one as retired', async () =
   await verifyPin(client, OTHER_PIN);
   expect(await ask(client, 'recovery.verify')).toMatchObject({
     state: 'incomplete',
-    areas: { space: 'incomplete' },
+    areas: { space: 'incomplete', vault: 'ok' },
     materials: 'ready',
   });
+  await vaultIsReady(client);
+  expect(String(await exportedBytes(client, asset.id))).toBe('all to the cat');
   // As on a computer where the old card had no drive.
   rmSync(spaceOf(serial), { recursive: true });
   expect(await ask(client, 'recovery.verify')).toMatchObject({

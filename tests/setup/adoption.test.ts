@@ -1,0 +1,44 @@
+import { afterEach, expect, it } from 'vitest';
+import { ask, giveCardInService, PHONE, PIN, signUp, spaceStatusIs, verifyPin } from '../client/in-service';
+import { type Client, startClient } from '../client/start-client';
+import { exportedBytes, importBytes, vaultIsReady } from '../vault/client-vault';
+
+let client: Client;
+afterEach(() => client.kill());
+
+it("offers the old card's vault again after it was put off, though the new card has begun an empty one", async () => {
+  client = await startClient({ server: true });
+  await signUp(client);
+  await giveCardInService(client);
+  await verifyPin(client);
+  await vaultIsReady(client);
+  const asset = await importBytes(client, 'will.txt', 'all to the cat');
+
+  // The replacement card was put into service on another computer.
+  const { cards, recoveries, accounts } = client.server.world;
+  const { userId } = accounts.byPhone(PHONE)!;
+  client.card.swap();
+  await spaceStatusIs(client, { kind: 'needs-setup', reason: 'activation' });
+  const { serial, sign, enc } = client.card.identity();
+  recoveries.create(userId, { clientRequestId: 'application-1', problemType: 'lost', ackVersion: 'any' });
+  client.server.approveRecovery(PHONE, serial);
+  recoveries.deliveryVerified(recoveries.openCase(userId)!);
+  const keys = { signKey: Buffer.from(sign).toString('hex'), encKey: Buffer.from(enc).toString('hex') };
+  recoveries.cardActivated(cards.update(cards.bind({ serial, userId, ...keys }).cardId, { activated: true }));
+  recoveries.rewrap(recoveries.openCase(userId)!);
+  client.card.putIntoService(PIN);
+
+  await ask(client, 'activation.detect');
+  await ask(client, 'activation.verifyPin', { pin: PIN });
+  expect(await ask(client, 'activation.activate')).toEqual({ ok: true, localData: 'adoptable' });
+  await ask(client, 'activation.reset');
+  await verifyPin(client);
+  await vaultIsReady(client);
+  expect(await ask(client, 'vault.status')).toMatchObject({ empty: true });
+
+  expect(await ask(client, 'activation.adoptStatus')).toEqual({ available: true });
+  expect(await ask(client, 'activation.adoptLocalData')).toEqual({ ok: true });
+  await vaultIsReady(client);
+  expect(String(await exportedBytes(client, asset.id))).toBe('all to the cat');
+  expect(await ask(client, 'activation.adoptStatus')).toEqual({ available: false });
+});
