@@ -17,8 +17,10 @@ it("offers the old card's vault again after it was put off, though the new card 
   // The replacement card was put into service on another computer.
   const { cards, recoveries, accounts } = client.server.world;
   const { userId } = accounts.byPhone(PHONE)!;
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card' });
   client.card.swap();
-  await spaceStatusIs(client, { kind: 'needs-setup', reason: 'activation' });
+  await spaceStatusIs(client, { kind: 'account-mismatch' });
   const { serial, sign, enc } = client.card.identity();
   recoveries.create(userId, { clientRequestId: 'application-1', problemType: 'lost', ackVersion: 'any' });
   client.server.approveRecovery(PHONE, serial);
