@@ -128,7 +128,9 @@ function newDesk(): Desk {
 export function deskFolder(): string {
   if (process.env.CVL_CARD_FOLDER) return process.env.CVL_CARD_FOLDER;
   const data = process.env.LOCALAPPDATA ?? join(homedir(), '.local', 'share');
-  return join(data, 'corvel', 'card');
+  // A second client on this computer is another person's, with a card of its own.
+  const instance = /^[A-Za-z0-9]{1,8}$/.exec(process.env.CVL_INSTANCE ?? '');
+  return join(data, 'corvel', instance ? `card-${instance[0]}` : 'card');
 }
 
 /** The desk in that folder. Whoever reads these files holds the cards, with their PINs and keys. */

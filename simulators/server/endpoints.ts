@@ -1,5 +1,6 @@
 import { accountEndpoints } from './account/endpoints';
 import { cardEndpoints } from './cards/endpoints';
+import { conversationEndpoints } from './conversations/endpoints';
 import type { Endpoint } from './frame/endpoint';
 import { keyEndpoints } from './keys/endpoints';
 import { recoveryEndpoints } from './recovery/endpoints';
@@ -13,6 +14,7 @@ export function endpoints(world: World): Endpoint[] {
     ...updateEndpoints(world),
     ...cardEndpoints(world),
     ...keyEndpoints(world),
+    ...conversationEndpoints(world),
     ...recoveryEndpoints(world),
   ];
 }

@@ -24,6 +24,7 @@ export interface Service {
 export async function startService({ port, traffic, prepare, ...options }: ServiceOptions): Promise<Service> {
   const world = createWorld(options);
   const app = serve(endpoints(world), world, traffic);
+  const endPush = world.push.serve(app.server);
   prepare?.(app);
   // The port first: whoever holds it is the one who may write the folder.
   await app.listen({ port, host: '127.0.0.1' });
@@ -32,6 +33,7 @@ export async function startService({ port, traffic, prepare, ...options }: Servi
     port: (app.server.address() as AddressInfo).port,
     world,
     close: async () => {
+      endPush();
       await app.close();
       world.store.close();
     },

@@ -7,7 +7,13 @@ import { CardSignatures } from './cards/card-signature';
 import { Cards } from './cards/cards';
 import { Computers } from './cards/computers';
 import { PinResets } from './cards/pin-resets';
+import { Attachments } from './conversations/attachments';
+import { Changes } from './conversations/changes';
 import { Conversations } from './conversations/conversations';
+import { Messages } from './conversations/messages';
+import { Profiles } from './conversations/profiles';
+import { Push } from './conversations/push';
+import { Relationships } from './conversations/relationships';
 import { RateLimits } from './frame/rate-limit';
 import { Store } from './frame/store';
 import { Keys } from './keys/keys';
@@ -39,7 +45,13 @@ export function createWorld({
   const store = new Store(folder);
   const limits = new RateLimits(now);
   const cards = new Cards(store);
-  const conversations = new Conversations(store);
+  const accounts = new Accounts(store, now);
+  const sessions = new Sessions(store, now);
+  const push = new Push(sessions);
+  const changes = new Changes(store);
+  const conversations = new Conversations(store, changes, push);
+  const relationships = new Relationships(store, now, changes, conversations, push);
+  const attachments = new Attachments(store);
   const sms = new SmsCodes(store, now, limits, deliverSms);
   const keys = new Keys(store, cards, conversations);
   const recoveries = new RecoveryCases(store, now, cards, keys);
@@ -50,8 +62,8 @@ export function createWorld({
     unattended,
     limits,
     updates: new Updates(store),
-    accounts: new Accounts(store, now),
-    sessions: new Sessions(store, now),
+    accounts,
+    sessions,
     sms,
     tickets: new Tickets(store, now),
     cards,
@@ -59,7 +71,12 @@ export function createWorld({
     activations: new Activations(store, cards, recoveries),
     computers: new Computers(store, now),
     pinResets: new PinResets(store, sms),
+    push,
     conversations,
+    relationships,
+    attachments,
+    messages: new Messages(store, now, { conversations, relationships, attachments, keys }),
+    profiles: new Profiles(store, now, { accounts, relationships, push }),
     keys,
     recoveries,
   };

@@ -41,6 +41,7 @@ export interface OpenedSession {
 export class Sessions {
   private readonly sessions: Collection<Session, 'token' | 'user' | 'device'>;
   private readonly devices: Collection<Device, 'installation'>;
+  private readonly endListeners: (() => void)[] = [];
 
   constructor(
     private readonly store: Store,
@@ -102,6 +103,16 @@ export class Sessions {
     });
   }
 
+  holds(sessionId: string): boolean {
+    const session = this.sessions.get(sessionId);
+    return session !== undefined && !session.ended && !this.isOver(session);
+  }
+
+  /** Told when a session is ended, not when one runs out. */
+  onEnd(listener: () => void): void {
+    this.endListeners.push(listener);
+  }
+
   /** The host name that the device gave when it last signed in. */
   labelOf(accountDeviceId: string): string {
     return this.devices.get(accountDeviceId)?.label ?? '';
@@ -117,10 +128,11 @@ export class Sessions {
 
   private end(session: Readonly<Session>, reason: EndReason): void {
     if (!session.ended) this.sessions.put(session.sessionId, { ...session, ended: reason });
+    for (const listener of this.endListeners) listener();
   }
 
   private live(userId: string): Readonly<Session>[] {
-    return this.sessions.where('user', userId).filter((session) => !session.ended && !this.isOver(session));
+    return this.sessions.where('user', userId).filter(({ sessionId }) => this.holds(sessionId));
   }
 
   private isOver(session: Readonly<Session>): boolean {

@@ -41,7 +41,7 @@ const KEY = hex(Buffer.alloc(32, 7));
 
 it('gives a conversation key to both persons and nobody else, also after a restart', () => {
   const li = giveCard('li', 'A1');
-  const conversationId = world.conversations.begin(['li', 'wu']);
+  const conversationId = world.conversations.begin(['li', 'wu'], 'relationship');
   const request = keyFor(conversationId, 'a');
   const refusal = (code: string) => expect.objectContaining({ code });
   expect(() => world.keys.register(request, 'li')).toThrow(refusal('PEER_CARD_UNAVAILABLE'));
@@ -61,7 +61,7 @@ it('gives a conversation key to both persons and nobody else, also after a resta
 it('wraps keys again for a replacement card, whoever made them and with whichever recovery key', () => {
   giveCard('li', 'A1');
   giveCard('wu', 'B2');
-  const conversationId = world.conversations.begin(['li', 'wu']);
+  const conversationId = world.conversations.begin(['li', 'wu'], 'relationship');
   world.keys.register(keyFor(null, 'own'), 'li');
   world.keys.renewRecoveryKey();
   world.keys.register(keyFor(conversationId, 'received'), 'wu');

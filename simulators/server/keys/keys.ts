@@ -99,6 +99,12 @@ export class Keys {
     return { keyId, cardKeyEpoch: card.keyEpoch, wrap };
   }
 
+  /** Whether the account's card in service can. */
+  canLoad(keyId: string, userId: string): boolean {
+    const card = this.cards.inService(userId);
+    return card !== undefined && this.keys.get(keyId)?.wraps[card.cardId] !== undefined;
+  }
+
   /** Ids of the keys that the account may read, but not yet with the card that is in service. */
   awaitingWrap(userId: string): string[] {
     const card = this.cards.inService(userId);
