@@ -1,0 +1,128 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { createCardAdapter } from '@corvel/card-adapter';
+import type { NativeHostBindingFactory, QcrdResult } from '@corvel/native-card';
+import { CallLog } from '../../simulators/card/call-log';
+import { type Job, runJob } from '../../simulators/card/card-processor';
+import { openDesk } from '../../simulators/card/desk';
+import { type DeclaredFunction, PARAMETERS } from '../../simulators/card/driver-library';
+import { withFaults } from '../../simulators/card/fault-driver';
+import { cardLevers } from '../../simulators/card/levers';
+import { simulatedDriver } from '../../simulators/card/simulated-driver';
+import { volumeDriver } from '../../simulators/card/volume-driver';
+import { serialChain } from '../../src/main/serial-chain';
+import { cardFolder } from '../../src/main/workspace/card-scope';
+import { workspaceFiles } from '../../src/main/workspace/stores';
+import { buildWorkspaceLifecycle } from '../../src/main/workspace/workspace-lifecycle';
+import { workspaceSetup } from '../../src/main/workspace/workspace-setup';
+import { drivesIn } from '../client/drives';
+import { newRunFolder } from '../client/run-folders';
+
+export const GIB = 1024 ** 3;
+const PIN = '24681357';
+const INSTALL_DIR = 'D:\\';
+const compute = (async (name: string, ...args: unknown[]) =>
+  runJob({ name, args } as unknown as Job)) as never;
+
+export type Computer = ReturnType<typeof newComputer>;
+export type Run = Awaited<ReturnType<Computer['start']>>;
+
+/** Hears of each file write and driver call, as "write registry.full.json" or "QCRDMountVolume done". */
+type OnStep = (step: string) => void | Promise<void>;
+
+/** A disk, drive letters and a card in service. It becomes the computer of this process. */
+export function newComputer(diskBytes = 100 * GIB) {
+  const base = newRunFolder();
+  const desk = join(base, 'card');
+  process.env.CVL_DRIVES = join(base, 'drives');
+  const drives = drivesIn(process.env.CVL_DRIVES);
+  drives.map('D', join(base, 'disk'), diskBytes);
+  const card = cardLevers(desk);
+  card.putIntoService(PIN);
+  const { serial } = card.identity();
+  const folder = join(base, 'disk', ...cardFolder(INSTALL_DIR, 'space', serial).split('\\').slice(1));
+
+  /** One run of the client's space over the simulated driver, with the card logged in. Pauses take no time. */
+  async function start() {
+    const state = openDesk(desk);
+    const library = { ...simulatedDriver(state, compute), ...volumeDriver(desk, state, compute) };
+    const driver = withFaults(library, state, new CallLog(desk));
+    const call = async ({ fn, ...args }: { fn: DeclaredFunction } & Record<string, unknown>) => {
+      await step(fn);
+      const answer = await (driver[fn] as (...args: unknown[]) => QcrdResult)(
+        ...PARAMETERS[fn].map((name) => args[name]),
+      );
+      await step(`${fn} done`);
+      return answer;
+    };
+    const bindingFactory = {
+      create: () => ({ call, generationId: 0 }),
+    } as unknown as NativeHostBindingFactory;
+    const adapter = createCardAdapter({ bindingFactory, presencePollMs: 0 });
+
+    const run = {
+      onStep: (() => undefined) as OnStep,
+      steps: [] as string[],
+      waitedMs: 0,
+      opened: [] as string[],
+    };
+    function step(name: string) {
+      run.steps.push(name);
+      return run.onStep(name);
+    }
+    const nameOf = (path: string) => path.split(/[\\/]/).pop();
+    const lifecycle = buildWorkspaceLifecycle({
+      getAdapter: () => adapter,
+      runVolumeOp: serialChain(),
+      installDir: INSTALL_DIR,
+      files: {
+        ...workspaceFiles,
+        replace: (path, data) => {
+          void step(`write ${nameOf(path)}`);
+          workspaceFiles.replace(path, data);
+        },
+        remove: (path) => {
+          void step(`remove ${nameOf(path)}`);
+          workspaceFiles.remove(path);
+        },
+      },
+      onOpened: (letter) => run.opened.push(letter),
+      log: () => undefined,
+      sleep: async (ms, signal) => {
+        signal?.throwIfAborted();
+        run.waitedMs += ms;
+      },
+    });
+    const logIn = () => adapter.session.verifyPin(PIN);
+    await logIn();
+    run.steps.length = 0;
+    const setup = workspaceSetup(lifecycle, () => undefined);
+    return Object.assign(run, {
+      lifecycle,
+      logIn,
+      precheck: () => setup.precheckWorkspace(serial),
+      build: () => setup.buildWorkspace(serial),
+      open: async () => (await lifecycle.restore(serial)).kind,
+      calls: (fn: string) => run.steps.filter((name) => name === fn).length,
+      /** Whether the drive may be used, and whether it stands. */
+      answers: () => [lifecycle.drive.usable(), lifecycle.drive.standing()],
+    });
+  }
+
+  return {
+    card,
+    serial,
+    drives,
+    start,
+    /** Native: the installation folder, and the card's folder in its space area. */
+    disk: join(base, 'disk'),
+    folder,
+    /** Somebody else's drives at these letters. */
+    plugIn(letters: string): void {
+      for (const letter of letters) {
+        mkdirSync(join(base, 'sticks'), { recursive: true });
+        drives.map(letter, join(base, 'sticks', letter));
+      }
+    },
+  };
+}

@@ -1,0 +1,349 @@
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { type Computer, GIB, newComputer, type Run } from './computer';
+
+const COMM_FAIL = 17;
+const BUILT = { kind: 'ok', drive: 'M:', capacityGb: 50 };
+const CLOSED = [null, null];
+
+let pc: Computer;
+let run: Run;
+beforeEach(async () => {
+  pc = newComputer();
+  run = await pc.start();
+});
+
+const write = (text: string) => writeFileSync(join(pc.drives.folder('M')!, 'a.txt'), text);
+const read = (letter = 'M') => readFileSync(join(pc.drives.folder(letter)!, 'a.txt'), 'utf8');
+const recordOf = (name: string) => JSON.parse(readFileSync(join(pc.folder, name), 'utf8'));
+const spaceFile = () => `${pc.serial}.vhdx`;
+
+function edit(name: string, change: (record: ReturnType<typeof recordOf>) => void): void {
+  const record = recordOf(name);
+  change(record);
+  writeFileSync(join(pc.folder, name), JSON.stringify(record));
+}
+
+async function buildAndClose(): Promise<void> {
+  expect(await run.build()).toEqual(BUILT);
+  write('kept');
+  await run.lifecycle.onRemoved();
+  run.steps.length = 0;
+}
+
+function failNext(fn: string, calls: number, how: number | 'raw' | 'no-drive'): void {
+  for (let call = 1; call <= calls; call++) pc.card.fault({ fn, call, how });
+}
+
+describe('building', () => {
+  it('makes the space that was proposed, without any blind wait', async () => {
+    expect(run.precheck()).toEqual(BUILT);
+    expect(await run.build()).toEqual(BUILT);
+    expect(run).toMatchObject({ waitedMs: 0, opened: ['M'] });
+    expect(statSync(join(pc.folder, spaceFile())).size).toBe(50 * GIB);
+    expect(readdirSync(pc.folder).sort()).toEqual([
+      spaceFile(),
+      `${spaceFile()}.meta`,
+      'registry.full.json',
+      'registry.portable-backup.json',
+      'registry.redacted-public.json',
+    ]);
+  });
+
+  it('leaves an open drive alone when it is asked again', async () => {
+    await run.build();
+    run.steps.length = 0;
+    expect(await run.build()).toEqual(BUILT);
+    expect(await run.open()).toBe('restored');
+    expect(run.steps.filter((step) => /Volume|write/.test(step))).toEqual([]);
+  });
+
+  it('refuses on a disk that is too small, and without a decrypt session', async () => {
+    pc.card.forgetLogin();
+    expect(await run.build()).toEqual({ kind: 'failed', retryable: true });
+    expect(readdirSync(pc.folder)).toEqual([]);
+
+    run = await newComputer(10 * GIB - 1).start();
+    expect([run.precheck(), await run.build()]).toEqual([{ kind: 'too-small' }, { kind: 'space-too-small' }]);
+  });
+
+  it('can be tried again after the driver has refused', async () => {
+    failNext('QCRDFormatVolume', 1, 4);
+    expect(await run.build()).toEqual({ kind: 'failed', retryable: true });
+    expect(readdirSync(pc.folder).filter((name) => name.includes('.vhdx'))).toEqual([]);
+    expect(await run.build()).toEqual(BUILT);
+  });
+
+  it('never formats or mounts again what may have been formatted', async () => {
+    failNext('QCRDFormatVolume', 1, COMM_FAIL);
+    expect([await run.build(), await run.build()]).toEqual([{ kind: 'unknown' }, { kind: 'unknown' }]);
+    expect(await run.open()).toBe('no-active-mounted');
+    expect([run.calls('QCRDFormatVolume'), run.calls('QCRDMountVolume')]).toEqual([1, 0]);
+    expect(recordOf('registry.full.json').indexSets.reservedIndexes).toMatchObject([{ index: 0 }]);
+  });
+});
+
+describe('a space file that the registry does not vouch for', () => {
+  const disagree = () =>
+    edit('registry.full.json', (copy) => Object.assign(copy.partitions[0], { state: 'mounted' }));
+  const damages: Record<string, () => void> = {
+    'no full copy': () => rmSync(join(pc.folder, 'registry.full.json')),
+    'a full copy without partitions': () => edit('registry.full.json', (copy) => delete copy.partitions),
+    "another card's registry": () =>
+      edit('registry.full.json', (copy) => {
+        copy.cardSerial = 'other';
+        copy.partitions[0].cardSerial = 'other';
+      }),
+    'copies that disagree, and an edited sidecar': () => {
+      disagree();
+      edit(`${spaceFile()}.meta`, (sidecar) => Object.assign(sidecar, { status: 'deleting' }));
+    },
+    'copies that disagree about the partition': () => {
+      disagree();
+      edit('registry.portable-backup.json', (copy) =>
+        Object.assign(copy.partitions[0], { partitionId: 'x' }),
+      );
+    },
+    'a full copy from before the format': () =>
+      edit('registry.full.json', (copy) => Object.assign(copy.partitions[0], { state: 'unformatted' })),
+  };
+
+  it.each(Object.keys(damages))('is left untouched: %s', async (damage) => {
+    await buildAndClose();
+    damages[damage]!();
+    run = await pc.start();
+    expect([run.lifecycle.hasSpace(pc.serial), run.lifecycle.hasUnregisteredSpaceFile(pc.serial)]).toEqual([
+      false,
+      true,
+    ]);
+    expect([run.precheck(), await run.build()]).toEqual([{ kind: 'conflict' }, { kind: 'conflict' }]);
+    expect(await run.open()).not.toBe('restored');
+    expect(run.steps.filter((step) => /Volume|write|remove/.test(step))).toEqual([]);
+  });
+
+  it('is taken in from the earlier layout with its records', async () => {
+    await buildAndClose();
+    for (const name of readdirSync(pc.folder)) renameSync(join(pc.folder, name), join(pc.disk, name));
+    rmSync(pc.folder, { recursive: true });
+    run = await pc.start();
+    expect(run.lifecycle.hasUnregisteredSpaceFile(pc.serial)).toBe(true);
+    expect(await run.open()).toBe('restored');
+    expect([read(), readdirSync(pc.disk)]).toEqual(['kept', ['space']]);
+  });
+});
+
+describe('an opening that goes wrong ends closed', () => {
+  beforeEach(buildAndClose);
+
+  it.each([
+    ['raw', 1, 'no-active-mounted', 1],
+    ['no-drive', 1, 'restored', 2],
+    ['no-drive', 2, 'no-active-mounted', 2],
+    [COMM_FAIL, 1, 'no-active-mounted', 1],
+  ] as const)('%s %i times: %s after %i mounts', async (how, times, outcome, mounts) => {
+    failNext('QCRDMountVolume', times, how);
+    expect([await run.open(), run.calls('QCRDMountVolume')]).toEqual([outcome, mounts]);
+    if (outcome !== 'restored') {
+      expect([run.answers(), pc.drives.folder('M'), run.opened]).toEqual([CLOSED, null, ['M']]);
+      expect(await run.open()).toBe('restored');
+    }
+    expect(read()).toBe('kept');
+  });
+
+  it.each([
+    ['file-missing', () => rmSync(join(pc.folder, spaceFile()))],
+    [
+      'meta-corrupt',
+      () => edit(`${spaceFile()}.meta`, (sidecar) => Object.assign(sidecar, { createdAt: 1 })),
+    ],
+  ])('%s', async (reason, damage) => {
+    damage();
+    expect(await run.lifecycle.restore(pc.serial)).toMatchObject({ kind: 'error', reason });
+    expect(run.calls('QCRDMountVolume')).toBe(0);
+  });
+
+  it('when the registry cannot be written, as does a close', async () => {
+    const diskFull = (step: string) => {
+      if (step.startsWith('write')) throw new Error('ENOSPC');
+    };
+    run.onStep = diskFull;
+    await expect(run.open()).rejects.toMatchObject({ code: 'REGISTRY_QUORUM_WRITE_FAILED' });
+    expect([run.answers(), pc.drives.folder('M')]).toEqual([CLOSED, null]);
+
+    run.onStep = () => undefined;
+    await run.open();
+    run.onStep = diskFull;
+    await expect(run.lifecycle.onRemoved()).rejects.toMatchObject({ code: 'REGISTRY_QUORUM_WRITE_FAILED' });
+    expect([run.answers(), pc.drives.folder('M')]).toEqual([CLOSED, null]);
+  });
+});
+
+it('tells of a built drive that never surfaces that it can be tried again', async () => {
+  failNext('QCRDMountVolume', 3, 'no-drive');
+  expect(await run.build()).toEqual({ kind: 'failed', retryable: true });
+  expect([run.answers(), run.opened]).toEqual([CLOSED, []]);
+  expect(await run.build()).toEqual(BUILT);
+});
+
+describe('closing', () => {
+  it.each(['build', 'open'] as const)('at any driver call of "%s" leaves no drive', async (work) => {
+    for (let at = 1; ; at++) {
+      pc = newComputer();
+      run = await pc.start();
+      if (work === 'open') await buildAndClose();
+      run.opened.length = 0;
+      let calls = 0;
+      let closed: Promise<unknown[]> | undefined;
+      run.onStep = (step) => {
+        if (!step.startsWith('QCRD') || ++calls !== at) return;
+        expect(run.answers()).toEqual([null, 'M']);
+        closed = run.lifecycle.onRemoved().then(() => [run.answers(), pc.drives.folder('M')]);
+      };
+      const outcome = await run[work]();
+      if (!closed) return expect(at).toBeGreaterThan(10);
+      expect(await closed, `call ${at}`).toEqual([CLOSED, null]);
+      expect(outcome).toEqual(work === 'open' ? 'no-active-mounted' : { kind: 'failed', retryable: true });
+      expect([run.opened, pc.drives.folder('M')]).toEqual([[], null]);
+      expect(await run.build()).toEqual(BUILT);
+    }
+  });
+
+  it('does not wait for a driver that is silent about the volume', async () => {
+    await buildAndClose();
+    const asked = new Promise<void>((done) => {
+      run.onStep = (step) => (step === 'QCRDQueryVolumeState' ? new Promise(() => done()) : undefined);
+    });
+    const opening = run.open();
+    await asked;
+    await run.lifecycle.onRemoved();
+    expect([await opening, run.answers()]).toEqual(['no-active-mounted', CLOSED]);
+  });
+
+  it('ends the use at once, and never reaches the drive of a later opening', async () => {
+    await run.build();
+    write('kept');
+    const closing = run.lifecycle.onRemoved();
+    expect(run.answers()).toEqual([null, 'M']);
+    expect(await run.open()).toBe('restored');
+    await closing;
+    expect([run.answers(), read()]).toEqual([['M', 'M'], 'kept']);
+  });
+
+  it('keeps sight of a drive that the driver would not close, and does not mount it twice', async () => {
+    await run.build();
+    failNext('QCRDDismountVolume', 3, COMM_FAIL);
+    await run.lifecycle.onRemoved();
+    expect(run.answers()).toEqual([null, 'M']);
+    expect([await run.open(), run.calls('QCRDMountVolume')]).toEqual(['drive-occupied', 1]);
+    expect(run.answers()).toEqual(CLOSED);
+  });
+
+  it('for maintenance leaves a drive open that is in use', async () => {
+    await run.build();
+    failNext('QCRDDismountVolume', 1, 1);
+    expect([await run.lifecycle.closeForMaintenance(pc.serial), run.answers()]).toEqual(['busy', ['M', 'M']]);
+    expect([await run.lifecycle.closeForMaintenance(pc.serial), run.answers()]).toEqual(['closed', CLOSED]);
+    expect([await run.lifecycle.closeForMaintenance(pc.serial), run.calls('QCRDDismountVolume')]).toEqual([
+      'closed',
+      2,
+    ]);
+  });
+});
+
+describe('letters of other drives', () => {
+  it('are left to them: the space moves on, and the next start finds it there', async () => {
+    await buildAndClose();
+    pc.plugIn('MN');
+    expect(await run.lifecycle.restore(pc.serial)).toMatchObject({ kind: 'restored', driveLetter: 'O:' });
+    expect(read('O')).toBe('kept');
+
+    run = await pc.start();
+    await run.lifecycle.onRemoved();
+    expect([...'MNO'].map((letter) => pc.drives.folder(letter) !== null)).toEqual([true, true, false]);
+    expect(run.answers()).toEqual(CLOSED);
+  });
+
+  it('are never shown as the space when none is free', async () => {
+    pc.plugIn('MNOPQRSTUVWXYZ');
+    expect(await run.build()).toEqual({ kind: 'failed', retryable: true });
+    pc.drives.unmap('M');
+    await buildAndClose();
+    pc.plugIn('M');
+    expect([await run.open(), run.answers(), run.opened]).toEqual(['drive-occupied', CLOSED, ['M']]);
+  });
+
+  it('are not taken for the space when one appears during the format', async () => {
+    run.onStep = (step) => (step === 'QCRDFormatVolume done' ? pc.plugIn('M') : undefined);
+    expect([await run.build(), run.opened]).toEqual([{ ...BUILT, drive: 'N:' }, ['N']]);
+  });
+});
+
+it('deletes a space with its files, and builds the next in its place', async () => {
+  await run.build();
+  const [{ partitionId }] = run.lifecycle.listPartitions() as [{ partitionId: string }];
+  expect(await run.lifecycle.deletePartitionForCard(pc.serial)).toBe(partitionId);
+  expect([run.answers(), existsSync(join(pc.folder, spaceFile()))]).toEqual([CLOSED, false]);
+  expect(await run.lifecycle.deletePartitionForCard(pc.serial)).toBeNull();
+
+  expect(await run.build()).toEqual(BUILT);
+  expect(await run.lifecycle.deleteActivePartition()).not.toBe(partitionId);
+  expect(recordOf('registry.full.json')).toMatchObject({ partitions: [], indexSets: { freeIndexPool: [0] } });
+});
+
+describe('ended at any file write or volume call', () => {
+  const isStep = (step: string) => /^(write|remove)|Volume/.test(step);
+
+  /** Gives the step, from which on nothing of the run reaches disk or driver; null when the work ended before it. */
+  function endAt(at: number, work: () => Promise<unknown>): Promise<string | null> {
+    return new Promise((done) => {
+      let steps = 0;
+      run.onStep = (step) => {
+        if (isStep(step)) steps += 1;
+        if (steps < at) return;
+        done(step);
+        if (step.startsWith('QCRD')) return new Promise(() => undefined);
+        throw new Error('ended');
+      };
+      void work()
+        .catch(() => undefined)
+        .then(() => done(null));
+    });
+  }
+
+  const scenes: Record<string, { before(): Promise<unknown>; work(): Promise<unknown>; kept?: true }> = {
+    'a build': { before: async () => undefined, work: () => run.build() },
+    'a build after one that ended in the format': {
+      before: async () => {
+        expect(await endAt(6, run.build)).toBe('QCRDFormatVolume done');
+        run = await pc.start();
+      },
+      work: () => run.build(),
+    },
+    'an opening': { before: buildAndClose, work: () => run.open(), kept: true },
+    'a closing': {
+      before: () => run.build().then(() => write('kept')),
+      work: () => run.lifecycle.onRemoved(),
+      kept: true,
+    },
+  };
+
+  it.each(Object.keys(scenes))('of %s, the next start builds or opens the space', async (name) => {
+    const scene = scenes[name]!;
+    for (let at = 1; ; at++) {
+      pc = newComputer();
+      run = await pc.start();
+      await scene.before();
+      const step = await endAt(at, scene.work);
+      if (step === null) return expect(at).toBeGreaterThan(5);
+
+      run = await pc.start();
+      await run.lifecycle.onRemoved();
+      expect(pc.drives.folder('M'), step).toBeNull();
+      expect(run.lifecycle.hasUnregisteredSpaceFile(pc.serial), step).toBe(false);
+      if (run.lifecycle.hasSpace(pc.serial)) expect(await run.open(), step).toBe('restored');
+      else expect(await run.build(), step).toEqual(BUILT);
+      if (scene.kept) expect(read(), step).toBe('kept');
+    }
+  });
+});
