@@ -281,7 +281,7 @@ describe('letters of other drives', () => {
 
 it('deletes a space with its files, and builds the next in its place', async () => {
   await run.build();
-  const [{ partitionId }] = run.lifecycle.listPartitions() as [{ partitionId: string }];
+  const { partitionId } = run.lifecycle.listPartitions()[0]!;
   expect(await run.lifecycle.deletePartitionForCard(pc.serial)).toBe(partitionId);
   expect([run.answers(), existsSync(join(pc.folder, spaceFile()))]).toEqual([CLOSED, false]);
   expect(await run.lifecycle.deletePartitionForCard(pc.serial)).toBeNull();

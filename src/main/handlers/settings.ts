@@ -32,8 +32,12 @@ export function settingsHandlers({ account, activation, space }: SettingsHosts):
   }
 
   return {
-    'settings.logout': async () =>
-      (await closeSpace('[settings] 退出登录前关闭加密空间失败')) ? account().logout() : SPACE_CLOSE_FAILED,
+    'settings.logout': async () => {
+      const close = () => closeSpace('[settings] 退出登录前关闭加密空间失败');
+      if (!(await close())) return SPACE_CLOSE_FAILED;
+      // An opening may begin until the account is gone.
+      return account().logout().finally(close);
+    },
     'settings.accountCard': async () => ({ kind: await activation().accountCard() }),
     'settings.accountHandle': async () => ({
       handle: space.verifiedSerial() === null ? null : await activation().accountHandle(),

@@ -1,0 +1,30 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { usedBytesOf } from './used-bytes';
+
+it('follows what is written, moved and removed below a folder', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'used-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const at = (path: string) => join(folder, path);
+  const comesTo = (bytes: number) =>
+    expect.poll(() => usedBytesOf('M', folder), { timeout: 4000 }).toBe(bytes);
+
+  mkdirSync(at('a/b'), { recursive: true });
+  writeFileSync(at('a/b/one'), '123');
+  writeFileSync(at('sparse'), '');
+  truncateSync(at('sparse'), 1024 ** 3);
+  expect(usedBytesOf('M', folder)).toBe(3);
+
+  writeFileSync(at('a/b/one'), '12345');
+  await comesTo(5);
+  renameSync(at('a'), at('c'));
+  writeFileSync(at('c/b/two'), '12');
+  await comesTo(7);
+  writeFileSync(at('c/b/two'), '1');
+  await comesTo(6);
+  rmSync(at('c'), { recursive: true });
+  await comesTo(0);
+  expect(() => usedBytesOf('M', at('sparse'))).toThrow('ENOTDIR');
+});

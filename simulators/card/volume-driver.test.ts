@@ -1,0 +1,143 @@
+import { randomBytes } from 'node:crypto';
+import * as fs from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { driveEntry, driveExists, mapDrive, toWindows, unmapDrive } from '@corvel/windows-files';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type Job, runJob } from './card-processor';
+import { openDesk } from './desk';
+import type { DriverLibrary } from './driver-library';
+import { type CardLevers, cardLevers } from './levers';
+import { simulatedDriver } from './simulated-driver';
+import { volumeDriver } from './volume-driver';
+
+const PIN = '24681357';
+const GIB = 2 ** 30;
+const ok = { ok: true, value: undefined };
+const refused = (qcrdCode: number) => ({ ok: false, qcrdCode });
+
+let folder: string;
+let card: CardLevers;
+let driver: Required<DriverLibrary>;
+
+function startDriver(): Required<DriverLibrary> {
+  const desk = openDesk(folder);
+  const compute = (async (name: string, ...args: unknown[]) =>
+    runJob({ name, args } as unknown as Job)) as never;
+  return {
+    ...simulatedDriver(desk, compute),
+    ...volumeDriver(folder, desk, compute),
+  } as Required<DriverLibrary>;
+}
+
+const file = (name = 'space') => join(folder, `${name}.vhdx`);
+const target = (driveLetter = 'M', name = 'space') => ({
+  fileName: toWindows(file(name)),
+  deviceIndex: 1,
+  driveLetter,
+});
+const format = (letter?: string, name?: string) =>
+  driver.QCRDFormatVolume({ ...target(letter, name), allocSize: BigInt(GIB) });
+const mount = (letter?: string) => driver.QCRDMountVolume(target(letter), false);
+const inDrive = (path: string) => join(driveEntry('M')!.folder, path);
+
+beforeEach(async () => {
+  folder = fs.mkdtempSync(join(tmpdir(), 'volume-'));
+  vi.stubEnv('CVL_DRIVES', join(folder, 'drives'));
+  card = cardLevers(folder);
+  card.putIntoService(PIN);
+  driver = startDriver();
+  await driver.QCRDVerifyPinCode(PIN);
+  expect([await format(), await mount()]).toEqual([ok, ok]);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  fs.rmSync(folder, { recursive: true, force: true });
+});
+
+it('gives back folders, times and every byte after a close without the card', async () => {
+  const bytes = Buffer.concat([
+    randomBytes(2 ** 20),
+    Buffer.alloc(2 ** 20),
+    randomBytes(7),
+    Buffer.alloc(2 ** 20),
+  ]);
+  fs.mkdirSync(inDrive('a/empty'), { recursive: true });
+  fs.writeFileSync(inDrive('a/two\nlines'), bytes);
+  fs.utimesSync(inDrive('a/two\nlines'), 1000, 1000);
+  fs.writeFileSync(inDrive('nothing'), '');
+  card.pull();
+  expect(await driver.QCRDDismountVolume('M', false)).toEqual(refused(2));
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  expect([driveEntry('M'), fs.readdirSync(join(folder, 'mounted')), fs.statSync(file()).size]).toEqual([
+    null,
+    [],
+    GIB,
+  ]);
+  expect(await driver.QCRDQueryVolumeState(1)).toMatchObject({ value: { state: 0, ready: false } });
+
+  card.insert();
+  expect(await mount()).toEqual(refused(6));
+  await driver.QCRDVerifyPinCode(PIN);
+  await mount();
+  expect(fs.readdirSync(inDrive(''), { recursive: true }).sort()).toEqual([
+    'a',
+    'a/empty',
+    'a/two\nlines',
+    'nothing',
+  ]);
+  expect(fs.readFileSync(inDrive('a/two\nlines')).equals(bytes)).toBe(true);
+  expect(fs.statSync(inDrive('a/two\nlines')).mtimeMs).toBe(1_000_000);
+});
+
+it("shows another card's file as a raw volume, and leaves it as it is", async () => {
+  fs.writeFileSync(inDrive('a'), 'kept');
+  for (const readable of [false, true]) {
+    await driver.QCRDDismountVolume('M', true);
+    card.swap();
+    card.putIntoService(PIN);
+    await driver.QCRDVerifyPinCode(PIN);
+    expect([await mount(), driveEntry('M') !== null, driveExists('M')]).toEqual([ok, true, readable]);
+  }
+  expect(fs.readFileSync(inDrive('a'), 'utf8')).toBe('kept');
+});
+
+it('finishes a close that the end of its card host cut off', async () => {
+  fs.writeFileSync(inDrive('a'), 'kept');
+  unmapDrive('M');
+  fs.writeFileSync(file(), randomBytes(8192), { flag: 'r+' });
+  driver = startDriver();
+  await expect.poll(() => fs.readdirSync(join(folder, 'mounted')), { timeout: 4000 }).toEqual([]);
+  await mount();
+  expect(fs.readFileSync(inDrive('a'), 'utf8')).toBe('kept');
+});
+
+it('keeps off other drives, existing files and a second mount', async () => {
+  mapDrive('N', folder);
+  const answers = [
+    await driver.QCRDDismountVolume('N', true),
+    await format('N', 'other'),
+    await format('O'),
+    await mount('O'),
+  ];
+  expect(answers).toEqual([5, 3, 3, 3].map(refused));
+  expect([driveExists('N'), fs.existsSync(file('other')), fs.existsSync(file())]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});
+
+it("gives a drive its file's new length only once it is extended", async () => {
+  const totals = [];
+  await driver.QCRDDismountVolume('M', false);
+  await driver.QCRDExpandVolumeFile(target().fileName, BigInt(2 * GIB));
+  for (let opening = 0; opening < 2; opening++) {
+    await mount();
+    totals.push(driveEntry('M')?.totalBytes);
+    await driver.QCRDExtendMountedVolume('M');
+    totals.push(driveEntry('M')?.totalBytes);
+    await driver.QCRDDismountVolume('M', false);
+  }
+  expect(totals).toEqual([GIB, 2 * GIB, 2 * GIB, 2 * GIB]);
+});

@@ -1,0 +1,222 @@
+import { INITIAL_CARD_PRESENCE_VIEW } from '@corvel/shell-contract/card-presence';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SpacePinResult } from '#shared/space';
+import type { CardPinCheck, DetectInspection } from '../activation/activation-host';
+import { type MountOutcome, RECHECK_SETTLE_MS, SpaceHost, type SpaceHostDeps } from './space-host';
+
+const PIN = '12345678';
+const OWN: DetectInspection = { result: { outcome: 'already-current-account', cardTail: 'AAAA' } };
+const FLAGS = { fault: false, loggedIn: false, activated: true, locked: false, boundToThisPC: true };
+
+let deps: SpaceHostDeps;
+let host: SpaceHost;
+let drive: string | null;
+let published: string[];
+let access: string[];
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+const pull = () => host.applyCardEvent({ type: 'removed', serial: 'A', durationMs: 0 });
+async function insert(serial = 'A'): Promise<void> {
+  host.applyCardEvent({
+    type: 'inserted',
+    card: { serial, state: 'present-ready', status: FLAGS, lastQueryAt: 0 },
+  });
+  await settle();
+}
+
+/** The next call waits for the test's answer. */
+function hold<Answer>(call: (...args: never[]) => Promise<Answer>): (answer: Answer) => Promise<unknown> {
+  let give: (answer: Answer) => void;
+  vi.mocked(call).mockImplementationOnce(() => new Promise((done) => (give = done)));
+  return (answer) => {
+    give(answer);
+    return settle();
+  };
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  [drive, published, access] = [null, [], []];
+  deps = {
+    presence: () => INITIAL_CARD_PRESENCE_VIEW,
+    publish: ({ kind }) => published.push(kind),
+    resyncPresence: vi.fn(),
+    inspect: vi.fn(async () => OWN),
+    hasSpace: vi.fn(() => true),
+    hasUnregisteredSpaceFile: () => false,
+    mountedDrive: () => drive,
+    verifyPin: vi.fn(async (): Promise<CardPinCheck> => ({ kind: 'ok' })),
+    checkPcBound: vi.fn(async () => 'bound' as const),
+    sessionActive: vi.fn(async () => true),
+    mountSpace: vi.fn(async (): Promise<MountOutcome> => {
+      drive = 'M';
+      return { kind: 'mounted', drive: 'M:' };
+    }),
+    readCapacity: () => null,
+    openExplorer: vi.fn(async () => true),
+    isDriveVisible: vi.fn(() => true),
+  };
+  host = new SpaceHost(deps);
+  host.onAccessChange(({ kind }) => access.push(kind));
+  await insert();
+});
+afterEach(() => vi.useRealTimers());
+
+it('tells each change once on the way to the open drive, and mounts once for two requests', async () => {
+  expect(await host.open()).toEqual({ needsPin: true, status: { kind: 'pin-required' } });
+  await host.verifyPin(PIN);
+  const open = { needsPin: false, status: { kind: 'open', drive: 'M:', capacity: null } };
+  expect(await Promise.all([host.open({ explorer: false }), host.open()])).toEqual([open, open]);
+  vi.mocked(deps.openExplorer).mockRejectedValueOnce(new Error());
+  expect(await host.open()).toEqual({ ...open, explorer: 'failed' });
+  host.refresh();
+
+  expect(published).toEqual(['checking', 'pin-required', 'not-open', 'opening', 'open']);
+  expect(access).toEqual(['blocked', 'pin-required', 'verified']);
+  expect(deps.mountSpace).toHaveBeenCalledOnce();
+  expect(await host.verifyPin(PIN)).toEqual({ ok: false, reason: 'not-needed' });
+});
+
+it('reads no registry for the access verdict', () => {
+  vi.mocked(deps.hasSpace).mockClear();
+  host.cardAccess();
+  expect(deps.hasSpace).not.toHaveBeenCalled();
+});
+
+it.each<[CardPinCheck, SpacePinResult]>([
+  [
+    { kind: 'wrong', leftRetryCnt: 4 },
+    { ok: false, reason: 'wrong' },
+  ],
+  [
+    { kind: 'wrong', leftRetryCnt: 3 },
+    { ok: false, reason: 'wrong', remaining: 3 },
+  ],
+  [
+    { kind: 'wrong', leftRetryCnt: 0 },
+    { ok: false, reason: 'locked' },
+  ],
+  [{ kind: 'wrong' }, { ok: false, reason: 'wrong' }],
+  [{ kind: 'locked' }, { ok: false, reason: 'locked' }],
+  [{ kind: 'card-changed' }, { ok: false, reason: 'card-changed' }],
+  [{ kind: 'error' }, { ok: false, reason: 'unknown' }],
+])('answers a PIN check of %j with %j', async (check, result) => {
+  vi.mocked(deps.verifyPin).mockResolvedValue(check);
+  expect(await host.verifyPin(PIN)).toStrictEqual(result);
+  expect(host.cardAccess().kind).toBe('pin-required');
+});
+
+it('spends no try on a malformed PIN, a second press or a look at the session', async () => {
+  for (const pin of ['1234567', '1234567a', ''])
+    expect(await host.verifyPin(pin)).toEqual({ ok: false, reason: 'invalid' });
+  vi.mocked(deps.verifyPin).mockResolvedValue({ kind: 'error' });
+  await Promise.all([host.verifyPin(PIN), host.verifyPin(PIN)]);
+  vi.mocked(deps.sessionActive).mockRejectedValueOnce(new Error());
+  expect([await host.checkSession(), await host.checkSession()]).toEqual([
+    { verified: false },
+    { verified: true },
+  ]);
+  expect(deps.verifyPin).toHaveBeenCalledOnce();
+  expect(host.status()).toEqual({ kind: 'not-open' });
+});
+
+const interruptions: Record<string, () => unknown> = {
+  sleep: () => host.onSuspend(),
+  'another account': () => host.onAccountChanged(),
+  'a login that somebody ended': () => host.forgetVerification(),
+  'the same card pulled and put back': () => {
+    pull();
+    return insert();
+  },
+};
+
+it.each(Object.keys(interruptions))('wants the PIN again after %s, whatever was under way', async (name) => {
+  const interrupt = interruptions[name]!;
+  const answerPin = hold(deps.verifyPin);
+  const verifying = host.verifyPin(PIN);
+  await interrupt();
+  await answerPin({ kind: 'ok' });
+  expect([(await verifying).ok, host.status().kind]).toEqual([false, 'pin-required']);
+
+  await host.verifyPin(PIN);
+  const answerMount = hold(deps.mountSpace);
+  const opening = host.open();
+  await settle();
+  await interrupt();
+  await answerMount({ kind: 'failed' });
+  expect(await opening).toMatchObject({ needsPin: true });
+});
+
+it('does not take what was found for one account as true of the next', async () => {
+  const answer = hold(deps.inspect);
+  const recheck = host.recheckStatus();
+  vi.mocked(deps.inspect).mockResolvedValue({ result: { outcome: 'belongs-to-another-user' } });
+  host.onAccountChanged();
+  await answer(OWN);
+  expect(await recheck).toEqual({ kind: 'account-mismatch' });
+});
+
+it('drops an inspection of another card, and calls one that failed unknown', async () => {
+  pull();
+  vi.mocked(deps.inspect)
+    .mockResolvedValueOnce({ ...OWN, cardSn: 'B' })
+    .mockRejectedValueOnce(new Error());
+  await insert();
+  expect([host.status(), await host.recheckStatus()]).toEqual([{ kind: 'checking' }, { kind: 'unknown' }]);
+});
+
+it('shows a mount that failed until somebody looks again', async () => {
+  await host.verifyPin(PIN);
+  vi.mocked(deps.mountSpace).mockResolvedValueOnce({ kind: 'failed' }).mockRejectedValueOnce(new Error());
+  expect([(await host.open()).status, (await host.open()).status]).toEqual([
+    { kind: 'open-failed' },
+    { kind: 'open-unknown' },
+  ]);
+  host.refresh();
+  expect([host.status().kind, host.cardAccess().kind]).toEqual(['open-unknown', 'verified']);
+  expect(await host.recheckStatus()).toEqual({ kind: 'not-open' });
+});
+
+it('explains the PIN by the sleep for the card that slept, or any when there was none', async () => {
+  const seen = [];
+  for (const next of ['A', 'B', 'A']) {
+    if (seen.length === 0) host.onSuspend();
+    pull();
+    await insert(next);
+    seen.push('afterSleep' in host.status());
+  }
+  pull();
+  host.onSuspend();
+  await insert('B');
+  expect([...seen, 'afterSleep' in host.status()]).toEqual([true, false, false, true]);
+});
+
+it('keeps access over a close for growth, when only the open drive gave it', () => {
+  drive = 'M';
+  host.keepVerified();
+  drive = null;
+  expect(host.status()).toEqual({ kind: 'not-open' });
+
+  host.onSuspend();
+  host.keepVerified();
+  expect(host.cardAccess().kind).toBe('pin-required');
+});
+
+it('rechecks the connection until something changes, and a drive that was not seen to go', async () => {
+  pull();
+  host.onRemovalChecked('m', false);
+  let recheck = host.recheckConnection();
+  await vi.advanceTimersByTimeAsync(RECHECK_SETTLE_MS);
+  expect(await recheck).toEqual({ kind: 'no-card', notice: 'unverified' });
+
+  vi.mocked(deps.isDriveVisible).mockReturnValue(false);
+  recheck = host.recheckConnection();
+  expect(host.status()).toEqual({ kind: 'no-card', notice: 'closed' });
+  await insert();
+  expect((await recheck).kind).not.toBe('no-card');
+  expect(vi.getTimerCount()).toBe(0);
+
+  host.onRemovalChecked('M', true);
+  pull();
+  expect(host.status()).toEqual({ kind: 'no-card' });
+});

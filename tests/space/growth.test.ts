@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest';
+import { ask, spaceStatusIs } from '../client/in-service';
+import { endGrowthAtSteps, GIB, growthTo, isOpenWith, startWithFile } from './growth';
+
+it('grows the drive straight after setup, once for two requests', async () => {
+  const client = await startWithFile();
+  const info = await ask(client, 'space.capacity');
+  expect(info).toMatchObject({
+    state: 'ready',
+    supported: true,
+    configuredBytes: 50 * GIB,
+    spaceState: 'open',
+  });
+  const possible =
+    info.state === 'ready' && info.options.filter(({ ok }) => ok).map(({ targetGiB }) => targetGiB);
+  expect(possible).toEqual([60, 70, 80, 90, 100, 110, 120]);
+
+  const answers = await Promise.all([1, 2].map(() => ask(client, 'space.growCapacity', { targetGiB: 60 })));
+  expect(answers).toMatchObject([{ state: 'submitted' }, { state: 'failed', reason: 'pending' }]);
+  expect(await growthTo(client, 60)).toMatchObject({ status: 'completed' });
+  await isOpenWith(client, 60);
+});
+
+it('leaves the drive open while its files are in use, and goes on when asked', async () => {
+  const client = await startWithFile();
+  client.card.fault({ fn: 'QCRDDismountVolume', call: 1, how: 1 });
+  await ask(client, 'space.growCapacity', { targetGiB: 60 });
+  const job = await growthTo(client, 60);
+  expect(job).toMatchObject({ status: 'needs-action', reason: 'tasks.reason.space-busy' });
+  await isOpenWith(client, 50);
+
+  client.card.fault({ fn: 'QCRDExpandVolumeFile', call: 1, how: 'late' });
+  await ask(client, 'tasks.control', { id: job?.id, action: 'resume' });
+  await spaceStatusIs(client, { kind: 'not-open' });
+  expect(await ask(client, 'space.open')).toEqual({ needsPin: false, status: { kind: 'not-open' } });
+  expect(await growthTo(client, 60)).toMatchObject({ status: 'completed' });
+  await isOpenWith(client, 60);
+});
+
+it('tells truthfully what became of a growth that was ended midway', { timeout: 300_000 }, () =>
+  endGrowthAtSteps(4),
+);
