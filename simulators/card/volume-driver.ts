@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { driveEntry, mapDrive, toNative, unmapDrive } from '@corvel/windows-files';
@@ -28,7 +28,9 @@ interface Mount {
 
 function isAnotherHost(pid: number): boolean {
   try {
-    return pid !== process.pid && process.kill(pid, 0);
+    if (pid === process.pid) return false;
+    // A process that was killed keeps its number until somebody collects it, but not its command line.
+    return existsSync('/proc/self') ? readFileSync(`/proc/${pid}/cmdline`).length > 0 : process.kill(pid, 0);
   } catch {
     return false;
   }

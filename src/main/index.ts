@@ -140,6 +140,7 @@ function compose(): void {
   const quitGuard = new QuitGuard({
     dialogs: desktop.dialogs,
     space: space.mounted,
+    keepSpaceClosed: space.keepClosed,
     ...tasks.forQuitGuard,
     app,
   });

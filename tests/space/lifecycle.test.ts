@@ -230,6 +230,17 @@ describe('closing', () => {
     expect([run.answers(), read()]).toEqual([['M', 'M'], 'kept']);
   });
 
+  it('for the end of the client lets no opening begin any more', async () => {
+    await run.build();
+    run.lifecycle.drive.refuseOpenings();
+    await run.lifecycle.onRemoved();
+    expect([await run.open(), run.calls('QCRDMountVolume'), run.answers()]).toEqual([
+      'no-active-mounted',
+      1,
+      CLOSED,
+    ]);
+  });
+
   it('keeps sight of a drive that the driver would not close, and does not mount it twice', async () => {
     await run.build();
     failNext('QCRDDismountVolume', 3, COMM_FAIL);

@@ -2,7 +2,7 @@ import { ScriptedDesktop } from '@corvel/desktop/scripted';
 import { expect, it, vi } from 'vitest';
 import { watchPower } from './power';
 
-it('closes the space before sleep, looks for leftovers after it, and derives the status again each time', async () => {
+it('closes the space before sleep, and looks for leftovers after it', async () => {
   vi.spyOn(console, 'log').mockImplementation(() => undefined);
   const desktop = new ScriptedDesktop();
   const doings: string[] = [];
@@ -15,10 +15,10 @@ it('closes the space before sleep, looks for leftovers after it, and derives the
         await undefined;
         doings.push(`close ${drive}`);
         drive = null;
-        if (doings.length > 3) throw new Error('nothing to close');
+        if (doings.length > 2) throw new Error('nothing to close');
       },
     },
-    spaceHost: { onSuspend: () => doings.push('forget PIN'), refresh: () => doings.push('refresh') },
+    spaceHost: { onSuspend: () => doings.push('forget PIN') },
     resyncCard: () => doings.push('read card'),
   });
   const settled = () => new Promise((done) => setTimeout(done));
@@ -28,14 +28,6 @@ it('closes the space before sleep, looks for leftovers after it, and derives the
   await settled();
   desktop.suspend();
   await settled();
-  expect(doings).toEqual([
-    'forget PIN',
-    'close M',
-    'refresh',
-    'read card',
-    'close null',
-    'refresh',
-    'forget PIN',
-  ]);
+  expect(doings).toEqual(['forget PIN', 'close M', 'read card', 'close null', 'forget PIN']);
   vi.restoreAllMocks();
 });

@@ -8,7 +8,6 @@ export interface PowerDeps {
   spaceHost: {
     /** Drops the PIN verification, so that it is asked for after waking. */
     onSuspend(): void;
-    refresh(): void;
   };
   /** Reads card presence again. */
   resyncCard: () => void;
@@ -16,13 +15,8 @@ export interface PowerDeps {
 
 /** Closes the encrypted space when the computer goes to sleep, and what is left of it after waking. */
 export function watchPower({ power, space, spaceHost, resyncCard }: PowerDeps): void {
-  /** Not awaited: sleep doesn't wait. The status derived meanwhile still sees the drive, so look again after. */
-  const closeSpace = () => {
-    space
-      .close()
-      .catch(() => undefined)
-      .then(() => spaceHost.refresh());
-  };
+  /** Not awaited: sleep doesn't wait. */
+  const closeSpace = () => void space.close().catch(() => undefined);
   power.onSuspend(() => {
     const drive = space.drive();
     log.info(`[power] going to sleep · ${drive === null ? 'no space open' : `space open on ${drive}:`}`);

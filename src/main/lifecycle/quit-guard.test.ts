@@ -25,6 +25,7 @@ function runningClient({
         stake.drive = null;
       },
     },
+    keepSpaceClosed: () => undefined,
     pendingJobs: () => stake.jobs,
     isSavingJobs: () => stake.isSaving,
     suspendJobs: () =>
@@ -140,6 +141,7 @@ it('quits although the space cannot be closed', async () => {
   const guard = new QuitGuard({
     dialogs: desktop.dialogs,
     space: { drive: () => 'M', close: () => Promise.reject(new Error('busy')) },
+    keepSpaceClosed: () => undefined,
     pendingJobs: () => 0,
     isSavingJobs: () => false,
     suspendJobs: () => Promise.reject(new Error('no store')),

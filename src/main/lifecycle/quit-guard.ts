@@ -4,15 +4,17 @@ import { log } from '@corvel/log';
 
 /** The encrypted space as a drive of this computer. */
 export interface MountedSpace {
-  /** Letter of its drive; null while it is closed, and always without a real card. */
+  /** Letter of its drive, usable or not: from the beginning of an opening until its root is gone. */
   drive(): string | null;
-  /** Closes it as when the card is taken out. */
+  /** Closes it as when the card is taken out. Its use ends at once; whether it is gone, `drive` tells. */
   close(): Promise<void>;
 }
 
 export interface QuitGuardDeps {
   dialogs: Pick<DesktopDialogs, 'message'>;
   space: MountedSpace;
+  /** From now on no opening begins or goes on: its drive would outlive the client. */
+  keepSpaceClosed: () => void;
   /** Jobs that are queued or active. */
   pendingJobs: () => number;
   /** Whether the list of jobs is being written: no reason to ask, but one to wait. */
@@ -63,7 +65,12 @@ export class QuitGuard {
       return;
     }
     const needsConfirm = this.quitNeedsConfirm();
-    if (!needsConfirm && !this.deps.isSavingJobs()) return;
+    if (!needsConfirm && !this.deps.isSavingJobs()) {
+      // The windows take a moment to go, and nothing may hold them back any more.
+      this.confirm();
+      this.deps.keepSpaceClosed();
+      return;
+    }
     event.cancel();
     if (this.quitConfirmed || !needsConfirm) void this.tearDown();
     else this.ask(() => this.deps.app.quit());
@@ -117,6 +124,7 @@ export class QuitGuard {
     this.confirm();
     this.deps.app.holdSecondStarts();
     await this.deps.suspendJobs().catch(() => undefined);
+    this.deps.keepSpaceClosed();
     if (this.deps.space.drive() !== null) {
       await this.deps.space.close().catch((error: unknown) => {
         log.error('[workspace] 退出前卸载失败', error);

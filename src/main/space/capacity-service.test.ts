@@ -1,9 +1,10 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { CardAccess } from '#shared/space';
+import { GIB, MIB } from '#shared/storage-sizes';
 import { memoryTasks } from '../task/memory-tasks';
 import type { TaskService } from '../task/task-service';
 import { type SpaceCapacityDeps, SpaceCapacityService } from './capacity-service';
-import { GIB, growAllowed, MIB } from './growth-rules';
+import { growAllowed } from './growth-rules';
 
 const NO_CARD: CardAccess = { kind: 'blocked', status: { kind: 'no-card' } };
 const fails = () => Promise.reject(new Error());

@@ -31,6 +31,8 @@ export interface WiredSpace extends ClientSpace {
   lifecycle: WorkspaceLifecycle | null;
   /** Once the card host runs: closes a drive that has outlived an earlier run of the client. */
   start(): void;
+  /** The client is ending: no drive opens any more. */
+  keepClosed(): void;
 }
 
 const note = (line: string) => log.info(`[workspace] ${line}`);
@@ -87,6 +89,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
     verifiedSerial,
     spaceMount: () => spaceMountOf(host.status()),
     start: () => void closeLogged(),
+    keepClosed: () => lifecycle?.drive.refuseOpenings(),
     async checkRecovery() {
       const serial = verifiedSerial();
       if (serial === null) return 'incomplete';

@@ -5,6 +5,7 @@ import { windowsPath } from '@corvel/windows-files';
 import { FsRegistryStore, registryFileName, type WorkspaceFiles } from './stores';
 
 export const WORKSPACE_ALLOC_LADDER_GB = [50, 40, 30, 20, 10] as const;
+export const WORKSPACE_MIN_ALLOC_GB = Math.min(...WORKSPACE_ALLOC_LADDER_GB);
 export const GB_TO_MB = 1024;
 export const MB_TO_BYTES = 1024 * 1024;
 

@@ -119,7 +119,7 @@ export class MountedDrive {
   close<T>(work: () => Promise<T>, leftovers: () => { registered: string[]; usual: string }): Promise<T> {
     this.usableLetter = null;
     const { closes } = this;
-    this.closes = new AbortController();
+    if (!closes.signal.aborted) this.closes = new AbortController();
     // Behind a mount that is under way, whose root isn't there yet.
     const cutOff = this.running && this.forceOff(this.running.letter);
     closes.abort();
@@ -136,6 +136,11 @@ export class MountedDrive {
         }
       }
     });
+  }
+
+  /** Gives up every opening, now and for good. A drive that stands must still be closed. */
+  refuseOpenings(): void {
+    this.closes.abort();
   }
 
   /** Not forced: while files are in use the driver refuses, and the drive stays open. */

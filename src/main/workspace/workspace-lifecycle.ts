@@ -27,6 +27,7 @@ import {
   stripColon,
   toWin32Path,
   WORKSPACE_ALLOC_LADDER_GB,
+  WORKSPACE_MIN_ALLOC_GB,
 } from './layout';
 import { type MaintenanceClose, MountedDrive, type Opening } from './mounted-drive';
 import type { WorkspaceFiles } from './stores';
@@ -288,7 +289,7 @@ export class WorkspaceLifecycle {
 
     const size = this.sizeOfNewSpace(target);
     if ('freeMb' in size) {
-      this.deps.log(`build refused: only ${size.freeMb} MiB are free`);
+      this.deps.log(`build refused: ${size.freeMb} MiB are free, ${WORKSPACE_MIN_ALLOC_GB} GiB needed`);
       return 'too-small';
     }
     if (!(await this.makeRoom(opening, BEFORE_BUILD_MS))) return null;
