@@ -16,7 +16,9 @@ it('grows the drive straight after setup, once for two requests', async () => {
   expect(possible).toEqual([60, 70, 80, 90, 100, 110, 120]);
 
   const answers = await Promise.all([1, 2].map(() => ask(client, 'space.growCapacity', { targetGiB: 60 })));
-  expect(answers).toMatchObject([{ state: 'submitted' }, { state: 'failed', reason: 'pending' }]);
+  expect(answers.filter(({ state }) => state !== 'submitted')).toEqual([
+    { state: 'failed', reason: 'pending' },
+  ]);
   expect(await growthTo(client, 60)).toMatchObject({ status: 'completed' });
   await isOpenWith(client, 60);
 });
