@@ -1,5 +1,6 @@
 import { accountEndpoints } from './account/endpoints';
 import { cardEndpoints } from './cards/endpoints';
+import { cloudEndpoints } from './cloud/endpoints';
 import { conversationEndpoints } from './conversations/endpoints';
 import type { Endpoint } from './frame/endpoint';
 import { keyEndpoints } from './keys/endpoints';
@@ -16,5 +17,6 @@ export function endpoints(world: World): Endpoint[] {
     ...keyEndpoints(world),
     ...conversationEndpoints(world),
     ...recoveryEndpoints(world),
+    ...cloudEndpoints(world),
   ];
 }

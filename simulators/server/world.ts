@@ -7,6 +7,7 @@ import { CardSignatures } from './cards/card-signature';
 import { Cards } from './cards/cards';
 import { Computers } from './cards/computers';
 import { PinResets } from './cards/pin-resets';
+import { createCloud } from './cloud/cloud';
 import { Attachments } from './conversations/attachments';
 import { Changes } from './conversations/changes';
 import { Conversations } from './conversations/conversations';
@@ -79,5 +80,6 @@ export function createWorld({
     profiles: new Profiles(store, now, { accounts, relationships, push }),
     keys,
     recoveries,
+    cloud: createCloud(store, now),
   };
 }

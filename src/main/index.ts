@@ -17,6 +17,7 @@ import { UnavailableActivationHost } from './activation/unavailable-activation-h
 import { createActivationHost } from './activation/wiring';
 import { DevSignalSource } from './card/dev-signal-source';
 import { createCard } from './card/wiring';
+import { createCloud } from './cloud/wiring';
 import { createContext, toPages } from './context';
 import { applicationName } from './environment';
 import { KeyClient } from './gm/key-client';
@@ -25,6 +26,7 @@ import { accountHandlers } from './handlers/account';
 import { activationHandlers } from './handlers/activation';
 import { appHandlers } from './handlers/app';
 import { cardHandlers } from './handlers/card';
+import { cloudHandlers } from './handlers/cloud';
 import { devHandlers } from './handlers/dev';
 import { INITIAL_STATES } from './handlers/initial-states';
 import { navigationHandlers } from './handlers/navigation';
@@ -107,6 +109,15 @@ function compose(): void {
   // The vault
   const vault = createVault(context, { keyrings, space, tasks: tasks.service });
 
+  // The cloud space
+  const cloud = createCloud(context, {
+    session: () => account.sessionForCardFlows(),
+    keyrings,
+    space,
+    tasks: tasks.service,
+    assets: vault.assets,
+  });
+
   // The jobs follow card access after the areas whose work they do
   space.host.onAccessChange(tasks.sync);
   const capacity = createSpaceCapacity(context, {
@@ -119,7 +130,7 @@ function compose(): void {
   const recovery = createDataRecovery(context, {
     session: () => account.sessionForCardFlows(),
     cardAccess: () => space.host.cardAccess(),
-    areas: { space: { verifyRecovery: space.checkRecovery }, vault: vault.dataArea },
+    areas: { space: { verifyRecovery: space.checkRecovery }, vault: vault.dataArea, cloud: cloud.dataArea },
   });
 
   // Software update
@@ -158,6 +169,7 @@ function compose(): void {
     ...settingsHandlers({ account: () => account, activation: () => activation, space }),
     ...spaceHandlers({ host: space.host, capacity }),
     ...vaultHandlers(vault, space.host),
+    ...cloudHandlers(cloud, tasks.service),
     ...cardHandlers({ signals, realStats: () => card.real?.source.stats() ?? null }),
     ...navigationHandlers({ navigation, overlays }),
     ...devHandlers({ signals, overlays, navigation, refreshSpace: () => space.host.refresh() }),

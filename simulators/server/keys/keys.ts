@@ -105,6 +105,12 @@ export class Keys {
     return card !== undefined && this.keys.get(keyId)?.wraps[card.cardId] !== undefined;
   }
 
+  /** Of a key that the account has registered itself. */
+  purposeOf(keyId: string, userId: string): string | undefined {
+    const key = this.keys.get(keyId);
+    return key?.userId === userId ? key.purpose : undefined;
+  }
+
   /** Ids of the keys that the account may read, but not yet with the card that is in service. */
   awaitingWrap(userId: string): string[] {
     const card = this.cards.inService(userId);

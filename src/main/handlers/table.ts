@@ -6,10 +6,8 @@ import type { Handler } from './frame';
  * request takes out its two lines: the compiler asks for that.
  */
 type NotServedYet =
-  // The cloud space
-  | 'cloud'
   // Conversations
-  | 'conversation';
+  'conversation';
 
 type MethodOf<Family extends string> = Extract<RequestMethod, `${Family}.${string}`>;
 

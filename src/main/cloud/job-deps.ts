@@ -1,0 +1,40 @@
+import type { CloudTaskStart } from '#shared/cloud';
+import type { TaskCenter, TaskSubmission } from '../task/task-executor';
+import { NETWORK_TIMES, type NetworkTimes } from '../transfer/network-wait';
+import type { SpaceLocation } from '../vault/import-source';
+import type { VaultAssetsPort } from '../vault/vault-assets-port';
+import type { CloudClient } from './cloud-client';
+import type { CurrentScope } from './cloud-scope';
+
+export interface CloudTuning extends NetworkTimes {
+  /** How long parts may make no progress before the server is probed. */
+  stallMs: number;
+  downloadChunkBytes: number;
+  /** Of a download's unbroken beginning, from one checkpoint to the next. */
+  downloadCheckpointBytes: number;
+  encryptCheckpointBytes?: number;
+}
+
+export const CLOUD_TUNING: CloudTuning = {
+  ...NETWORK_TIMES,
+  stallMs: 15_000,
+  downloadChunkBytes: 8 * 2 ** 20,
+  downloadCheckpointBytes: 64 * 2 ** 20,
+};
+
+/** What the cloud space's jobs, and the requests that start them, can do to the world. */
+export interface CloudJobDeps {
+  client: CloudClient;
+  scope: CurrentScope;
+  tasks: Pick<TaskCenter, 'submit' | 'wait'>;
+  assets: VaultAssetsPort;
+  spaceMount(): SpaceLocation;
+  /** For ciphertexts on their way. */
+  tmpDir: string;
+  tuning: CloudTuning;
+}
+
+export async function startJob({ tasks }: CloudJobDeps, job: TaskSubmission): Promise<CloudTaskStart> {
+  const taskId = await tasks.submit(job);
+  return taskId === null ? { error: 'not-ready' } : { taskId };
+}

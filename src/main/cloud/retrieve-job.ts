@@ -1,0 +1,82 @@
+import { windowsFiles } from '@corvel/windows-files';
+import { executorOf, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
+import { decryptToFile, partFileOf } from '../transfer/decrypt-download';
+import { dropTemporary, needsAction, outcomeOfError } from '../transfer/outcomes';
+import { ifExists, unlinkIfExists } from '../vault/vault-fs';
+import type { CloudFile } from './cloud-scope';
+import {
+  CipherFetch,
+  type CloudDownloadCheckpoint,
+  type DownloadContext,
+  discardDownload,
+} from './fetch-cipher';
+import type { CloudJobDeps } from './job-deps';
+
+export interface CloudRetrieveIntent extends CloudFile {
+  targetPath: string;
+  /** The encrypted drive when the target was picked. */
+  drive: string;
+}
+
+type RetrieveContext = DownloadContext<CloudRetrieveIntent>;
+
+export function retrieveExecutor(deps: CloudJobDeps): TaskExecutor {
+  const dropPart = ({ id, intent }: RetrieveContext) => dropTemporary(partFileOf(intent.targetPath, id));
+  return executorOf<CloudRetrieveIntent, CloudDownloadCheckpoint>('cloud-retrieve', {
+    run: async (context) => {
+      await dropPart(context);
+      return runRetrieveTask(deps, context).catch(outcomeOfError);
+    },
+    onLoaded: dropPart,
+    discard: async (context) => {
+      await discardDownload(context);
+      await dropPart(context);
+      if (context.checkpoint?.placing && deps.spaceMount() === context.intent.drive) await atTarget(context);
+    },
+  });
+}
+
+async function runRetrieveTask(deps: CloudJobDeps, context: RetrieveContext): Promise<TaskOutcome> {
+  const scope = deps.scope();
+  if (!scope) return needsAction('tasks.reason.not-ready');
+  const { targetPath, drive } = context.intent;
+  const isDriveThere = () => deps.spaceMount() === drive;
+  const wasPlacing = context.checkpoint?.placing === true;
+  if (wasPlacing && !isDriveThere()) return needsAction('tasks.reason.space-closed');
+
+  const fetch = new CipherFetch(deps, context, 'cloud-down');
+  const found = await atTarget(context);
+  if (found === 'own') {
+    await discardDownload(context);
+    return { kind: 'completed' };
+  }
+  if (wasPlacing) await fetch.save({ placing: false });
+  if (found === 'foreign') return needsAction('tasks.reason.target-exists');
+
+  const stop = await fetch.fetchCipher();
+  if (stop) return stop;
+  if (!isDriveThere()) return needsAction('tasks.reason.space-closed');
+  let isPlacing = false;
+  const outcome = await decryptToFile(context, await fetch.download(scope), {
+    path: targetPath,
+    isDriveThere,
+    beforePlacing: () => {
+      isPlacing = true;
+      return fetch.save({ placing: true });
+    },
+  });
+  // Whatever stands there is somebody else's, and may well have the same size.
+  if (isPlacing && outcome.kind !== 'completed') await fetch.save({ placing: false });
+  return outcome;
+}
+
+/** Whose file stands at the target. The empty one with which an interrupted placing had claimed the name goes. */
+async function atTarget({ intent, checkpoint }: RetrieveContext): Promise<'none' | 'own' | 'foreign'> {
+  const stats = await ifExists(windowsFiles.lstat(intent.targetPath), null);
+  if (!stats) return 'none';
+  if (!checkpoint?.placing || !stats.isFile()) return 'foreign';
+  if (stats.size === intent.plainSize) return 'own';
+  if (stats.size > 0) return 'foreign';
+  await unlinkIfExists(intent.targetPath);
+  return 'none';
+}

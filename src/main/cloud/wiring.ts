@@ -1,0 +1,96 @@
+import type { CardFlowSession } from '@corvel/account-host';
+import { windowsPath } from '@corvel/windows-files';
+import type { Keyrings } from '../gm/wiring';
+import type { Pickers } from '../pickers';
+import type { DataArea } from '../recovery/data-area';
+import { NO_CARD_SIGNATURE } from '../server-api/server-api-client';
+import type { ClientSpace, SpacePort } from '../space/client-space';
+import type { TaskCenter } from '../task/task-executor';
+import type { VaultAssetsPort } from '../vault/vault-assets-port';
+import { AbandonedUploads } from './abandoned-uploads';
+import { CLOUD_CLIENT_TIMES, CloudClient } from './cloud-client';
+import { CloudHost } from './cloud-host';
+import { CloudScope } from './cloud-scope';
+import { CloudDownloads } from './downloads';
+import { CLOUD_TUNING, type CloudTuning } from './job-deps';
+import { CloudPreviews } from './previews';
+import { retrieveExecutor } from './retrieve-job';
+import { saveToVaultExecutor } from './save-job';
+import { uploadExecutor } from './upload-job';
+import { CloudUploads } from './uploads';
+
+export interface CloudContext {
+  pickers: Pickers;
+  env: { serverUrl: string };
+  desktop: { app: { userDataDir: string } };
+}
+
+export interface CloudDeps {
+  session(): CardFlowSession | null;
+  keyrings: Pick<Keyrings, 'ofVerifiedCard'>;
+  space: Pick<ClientSpace, 'spaceMount' | 'verifiedSerial'> & { host: Pick<SpacePort, 'onAccessChange'> };
+  tasks: Pick<TaskCenter, 'register' | 'submit' | 'wait'>;
+  assets: VaultAssetsPort;
+  tuning?: Partial<CloudTuning>;
+}
+
+/** The cloud space by subject, as its handlers call it. */
+export interface ClientCloud {
+  host: CloudHost;
+  uploads: CloudUploads;
+  downloads: CloudDownloads;
+  previews: CloudPreviews;
+  /** For the move to a replacement card. */
+  dataArea: DataArea;
+}
+
+/** The cloud space, following the verified card, with its jobs registered. */
+export function createCloud(
+  { env, pickers, desktop }: CloudContext,
+  { session, keyrings, space, tasks, assets, tuning }: CloudDeps,
+): ClientCloud {
+  const client = new CloudClient({
+    baseUrl: env.serverUrl,
+    session,
+    signCard: NO_CARD_SIGNATURE,
+    ...CLOUD_CLIENT_TIMES,
+  });
+  let current: CloudScope | null = null;
+  const keys = keyrings.ofVerifiedCard({
+    scope: () => space.verifiedSerial(),
+    onNew: (ring) => {
+      current = new CloudScope(ring, client);
+    },
+    onDrop: () => {
+      current = null;
+    },
+  });
+  space.host.onAccessChange(keys.sync);
+  const scope = () => keys.ring() && current;
+
+  const abandoned = new AbandonedUploads();
+  const jobs = {
+    client,
+    scope,
+    tasks,
+    assets,
+    spaceMount: () => space.spaceMount(),
+    tmpDir: windowsPath.join(desktop.app.userDataDir, 'cloud-tmp'),
+    tuning: { ...CLOUD_TUNING, ...tuning },
+  };
+  const host = new CloudHost({ client, scope, abortAbandoned: () => abandoned.abortAll() });
+  const previews = new CloudPreviews(jobs);
+
+  tasks.register(uploadExecutor({ ...jobs, abandoned }));
+  tasks.register(retrieveExecutor(jobs));
+  tasks.register(saveToVaultExecutor(jobs));
+  tasks.register(previews.previewExecutor());
+
+  return {
+    host,
+    uploads: new CloudUploads({ ...jobs, pickFile: pickers.pickFile }),
+    downloads: new CloudDownloads({ ...jobs, pickSaveTarget: pickers.pickSaveTarget }),
+    previews,
+    dataArea: { verifyRecovery: () => host.verifyRecovery() },
+  };
+}

@@ -1,0 +1,65 @@
+/** The cloud space and the vault as the client composes them, behind their handlers; dialogs and drive are levers. */
+import { windowsPath } from '@corvel/windows-files';
+import type { CardAccess } from '#shared/space';
+import type { CloudTuning } from '../../src/main/cloud/job-deps';
+import { createCloud } from '../../src/main/cloud/wiring';
+import { cloudHandlers } from '../../src/main/handlers/cloud';
+import { vaultHandlers } from '../../src/main/handlers/vault';
+import { driveOf } from '../../src/main/vault/import-source';
+import { createVault } from '../../src/main/vault/wiring';
+import type { JobsModule, JobsWorld } from '../tasks/jobs-program';
+
+const MIB = 2 ** 20;
+
+/** Small files have several ranges and checkpoints, and a lost network is looked for at once. */
+export const QUICK: Partial<CloudTuning> = {
+  probeMs: 50,
+  downloadChunkBytes: MIB,
+  downloadCheckpointBytes: 2 * MIB,
+  encryptCheckpointBytes: MIB,
+};
+
+export type CloudWorld = Omit<JobsWorld, 'watched' | 'cardFolder'>;
+
+export function composeCloud(world: CloudWorld, tuning = QUICK) {
+  const { keyrings, tasks, verifiedSerial, installDir } = world;
+  /** `chosen`: the answer of every dialog. `drive`: where the encrypted drive stands; at first under all files. */
+  const levers = { chosen: null as string | null, drive: driveOf(installDir), freeBytes: 2 ** 40 };
+  const pickers = { pickFile: async () => levers.chosen, pickSaveTarget: async () => levers.chosen };
+  const cardAccess = (): CardAccess => {
+    const serial = verifiedSerial();
+    return serial ? { kind: 'verified', serial } : { kind: 'blocked', status: { kind: 'no-card' } };
+  };
+  const onAccessChange = (listener: (access: CardAccess) => void) => {
+    world.onAccessChange(() => listener(cardAccess()));
+    return () => undefined;
+  };
+  const space = { verifiedSerial, spaceMount: () => levers.drive, host: { cardAccess, onAccessChange } };
+  const desktop = {
+    app: { userDataDir: windowsPath.join(installDir, 'user'), documentsDir: installDir },
+    shell: { openPath: async () => '', showInFolder: async () => undefined },
+  };
+  const env = { installDir, serverUrl: world.serverUrl };
+  const events = { publish: () => undefined as never };
+  const freeBytesOf = async () => levers.freeBytes;
+  const vault = createVault({ env, pickers, desktop, events }, { keyrings, space, tasks, freeBytesOf });
+  const session = () => world.session;
+  const cloud = createCloud(
+    { env, pickers, desktop },
+    { session, keyrings, space, tasks, assets: vault.assets, tuning },
+  );
+  const noPin = { verifyPin: async () => ({ ok: false, reason: 'not-needed' }) as const };
+  const handlers = { ...cloudHandlers(cloud, tasks), ...vaultHandlers(vault, noPin) };
+  const ask = async (method: keyof typeof handlers, params?: unknown): Promise<unknown> =>
+    handlers[method](params, { caller: 'main' } as never);
+  return { levers, ask, cloud, vault };
+}
+
+const cloudArea: JobsModule = (world) => {
+  const { levers, ask } = composeCloud(world);
+  return {
+    executors: [],
+    commands: { ask, choose: (chosen: string) => void Object.assign(levers, { chosen }) },
+  };
+};
+export default cloudArea;

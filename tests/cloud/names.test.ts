@@ -1,0 +1,144 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { WAIT } from './cloud-user';
+import { type Cloud, startCloud } from './start-cloud';
+
+let cloud: Cloud;
+beforeAll(async () => {
+  cloud = await startCloud();
+});
+afterAll(() => cloud.stop());
+
+const DONE = { state: 'done' };
+const failed = (reason: string) => ({ state: 'failed', reason });
+const cardCalls = () => cloud.encryption.calls('QCRDGmXtsUnits');
+
+it('has provisioned the new account, and makes no key for an empty listing', async () => {
+  expect(await cloud.ask('cloud.status')).toEqual({
+    kind: 'ready',
+    quota: { totalBytes: 1e10, usedBytes: 0, reservedBytes: 0, availableBytes: 1e10, maxFileBytes: 2e9 },
+  });
+  expect(await cloud.items()).toEqual([]);
+  expect(cloud.server.world.cloud.tree.space(cloud.userId).nameKeyId).toBeNull();
+  expect(await cloud.cloud.dataArea.verifyRecovery('')).toBe('none');
+});
+
+it('makes one name key for two first names', async () => {
+  const keys = cloud.watchRequests('POST', /\/keys$/);
+  const create = (name: string) => cloud.ask('cloud.createFolder', { parentId: null, name });
+  expect(await Promise.all([create('乙'), create('甲')])).toEqual([DONE, DONE]);
+  expect(keys()).toHaveLength(1);
+});
+
+it('lists folders first and by name, and shows the server no name', async () => {
+  const { id } = await cloud.newFolder();
+  await cloud.stored(10, 'a.txt', id);
+  for (const name of ['照片', ' 合同 ', 'e\u0301'])
+    await cloud.ask('cloud.createFolder', { parentId: id, name });
+  await cloud.verifyAnew();
+  const listed = (await cloud.items(id)).map(({ name, size }) => [name, size]);
+  expect(listed).toEqual([
+    ['合同', null],
+    ['照片', null],
+    ['é', null],
+    ['a.txt', 10],
+  ]);
+  for (const { nameCipher } of cloud.server.world.cloud.tree.list(cloud.userId, id)) {
+    expect(Buffer.from(nameCipher, 'base64url').includes('合同')).toBe(false);
+  }
+
+  const before = cardCalls();
+  await cloud.items(id);
+  expect(cardCalls()).toBe(before);
+});
+
+it('keeps names unique whatever their letter case, and changes only the revision that was seen', async () => {
+  const { id: parentId } = await cloud.newFolder();
+  const { id, rev, updatedAt } = await cloud.newFolder('Plan', parentId);
+  await cloud.newFolder('Other', parentId);
+  const rename = (name: string, at: number) =>
+    cloud.ask('cloud.rename', { id, rev: at, name, kind: 'folder' });
+
+  expect(await cloud.ask('cloud.createFolder', { parentId, name: 'PLAN' })).toEqual(failed('name-taken'));
+  expect(await rename('other', rev)).toEqual(failed('name-taken'));
+  expect(await rename('a/b', rev)).toEqual(failed('name-invalid'));
+  expect(await rename('PLAN', rev)).toEqual(DONE);
+  expect(await cloud.item('PLAN', parentId)).toMatchObject({ id, rev: rev + 1, updatedAt });
+  expect(await rename('Late', rev)).toEqual(failed('stale'));
+  expect(await cloud.ask('cloud.remove', { id, rev })).toEqual(failed('stale'));
+  expect(await cloud.ask('cloud.remove', { id: parentId, rev: 1 })).toEqual(failed('folder-not-empty'));
+  expect(await cloud.ask('cloud.remove', { id, rev: rev + 1 })).toEqual(DONE);
+  expect(await cloud.ask('cloud.list', { parentId: id })).toEqual({ ok: false, reason: 'not-found' });
+});
+
+it.each([
+  ['cut-after', { state: 'unknown' }, 1],
+  [{ status: 503 }, failed('offline'), 0],
+  [{ status: 404 }, failed('failed'), 0],
+] as const)('a new folder whose request meets %j is %j', async (how, result, made) => {
+  const { id: parentId } = await cloud.newFolder();
+  cloud.server.fault({ path: '/cloud/folders', how });
+  expect(await cloud.ask('cloud.createFolder', { parentId, name: 'new' })).toEqual(result);
+  expect(await cloud.items(parentId)).toHaveLength(made);
+});
+
+it.each([
+  [{ status: 503 }, { kind: 'offline' }],
+  [{ status: 500 }, { kind: 'ready', quota: null }],
+])('a quota that meets %j gives the status %j', async (how, status) => {
+  cloud.server.fault({ path: '/cloud/quota', how });
+  expect(await cloud.ask('cloud.status')).toEqual(status);
+});
+
+it.each([
+  ['/cloud/quota', { status: 503 }, 'offline'],
+  ['/keys/*/wrap', 'cut-before', 'failed'],
+] as const)('refuses a listing when %s meets %j, and shows no empty space', async (path, how, reason) => {
+  await cloud.verifyAnew();
+  cloud.server.fault({ path, how });
+  expect(await cloud.ask('cloud.list', { parentId: null })).toEqual({ ok: false, reason });
+  expect(await cloud.item('甲')).toBeDefined();
+});
+
+it('refuses a listing during which the card fails or its verification ends', async () => {
+  await cloud.verifyAnew();
+  cloud.encryption.program.card.fault({ fn: 'QCRDGmXtsUnits', call: 2, how: 1 });
+  expect(await cloud.ask('cloud.list', { parentId: null })).toEqual({ ok: false, reason: 'not-ready' });
+
+  await cloud.items();
+  const listing = cloud.ask('cloud.list', { parentId: null });
+  cloud.verify(null);
+  expect(await listing).toEqual({ ok: false, reason: 'not-ready' });
+  expect(await cloud.ask('cloud.status')).toEqual({ kind: 'no-card' });
+  await cloud.verifyAnew();
+});
+
+it('reads the same names and files with a replacement card, once the keys are wrapped for it', async () => {
+  const { program, watched, giveCard } = cloud.encryption;
+  const file = await cloud.stored(5000, '遗嘱.pdf');
+  const names = (await cloud.items()).map(({ name }) => name);
+  const check = () => cloud.cloud.dataArea.verifyRecovery('');
+
+  cloud.verify(null);
+  program.card.pull();
+  await vi.waitUntil(() => watched.events.at(-1)?.type === 'removed', WAIT);
+  program.card.swap();
+  await vi.waitUntil(() => watched.events.at(-1)?.type === 'inserted', WAIT);
+  giveCard();
+  await cloud.verifyAnew();
+  expect((await cloud.items()).map(({ name }) => name)).toEqual(names.map(() => null));
+  expect(await check()).toBe('incomplete');
+
+  const { keys } = cloud.server.world;
+  for (const keyId of keys.awaitingWrap(cloud.userId)) keys.wrapAgain(keyId, cloud.userId);
+  expect(await check()).toBe('ok');
+  expect((await cloud.items()).map(({ name }) => name)).toEqual(names);
+  expect((await cloud.retrieved(file.id)).equals(file.bytes)).toBe(true);
+});
+
+it('lists a damaged name as none, beside the sound ones', async () => {
+  const { id: parentId } = await cloud.newFolder();
+  await cloud.newFolder('sound', parentId);
+  const damaged = { userId: cloud.userId, parentId, nameCipher: 'AAAA', nameKey: '0'.repeat(64) };
+  cloud.server.world.cloud.tree.add(damaged);
+  expect((await cloud.items(parentId)).map(({ name }) => name)).toEqual([null, 'sound']);
+});
