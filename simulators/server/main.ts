@@ -55,7 +55,7 @@ const service: Service = await startService({
     });
     // For `npm run card -- put-into-service`.
     app.post('/console/give-card', (request, reply) => {
-      const { phone, ...card } = GIVEN_CARD.parse(request.body);
+      const { phone, ...card } = GIVEN_CARD.parse(JSON.parse(String(request.body)));
       const account = service.world.accounts.byPhone(phone);
       if (account) service.world.cards.register({ ...card, userId: account.userId });
       reply.code(account ? 200 : 404).send({});
