@@ -34,6 +34,7 @@ export const MODULE_REGISTRY: readonly ModuleDescriptor[] = Object.freeze([
     labelKey: 'nav.v12.overview',
     placement: 'main',
     icon: OverviewModuleIcon,
+    root: () => import('../overview').then((files) => files.OverviewPage),
     pages: MODULE_PAGES.overview,
   },
   {
@@ -48,6 +49,7 @@ export const MODULE_REGISTRY: readonly ModuleDescriptor[] = Object.freeze([
     labelKey: 'nav.v12.workspace',
     placement: 'main',
     icon: WorkspaceModuleIcon,
+    root: () => import('../space').then((files) => files.SpacePage),
     pages: MODULE_PAGES.workspace,
   },
   {

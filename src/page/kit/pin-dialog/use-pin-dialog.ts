@@ -91,9 +91,9 @@ export function usePinDialog(deps: PinDialogDeps): PinDialogControl {
     busy.current = true;
     setState({ ...state, view: { kind: 'unknown', canRecheck: true, checking: true } });
     const { verified } = await latest.current.recheck().catch(() => ({ verified: false }));
-    if (!mounted.current || attempt.current !== mine) return;
+    if (!mounted.current) return;
     if (verified) settle({ ok: true });
-    else show();
+    else if (attempt.current === mine) show();
   }
 
   function change(value: string) {

@@ -1,0 +1,86 @@
+import { lookup } from '@corvel/i18n';
+import type { SpaceStatus } from '#shared/space';
+import { formatGB, SPACE_STATE_TEXTS, usedPercent } from '../../kit';
+import { type CardStatusView, cardStatusView } from '../../settings/card-status-view';
+import { spaceCapacityAlert } from '../../space/capacity-alert';
+import {
+  actionOf,
+  type ContinueItem,
+  type ModuleState,
+  type OverviewAction,
+  type OverviewActions,
+  type OverviewStatus,
+  type OverviewSummary,
+} from '../overview-model';
+
+export function buildStatusCard(space: SpaceStatus, actions: OverviewActions): OverviewStatus {
+  const card = cardStatusView(space);
+  // Once the card is in order, the next thing people want to know is how their drive stands.
+  const desc = card.verified ? SPACE_STATE_TEXTS[space.kind].title : card.desc;
+  return {
+    tone: card.tone,
+    title: lookup(card.title),
+    desc: desc ? lookup(desc) : undefined,
+    busy: card.busy,
+    action: nextStep(space, card, actions),
+  };
+}
+
+function nextStep(
+  space: SpaceStatus,
+  { pin, recheck }: CardStatusView,
+  actions: OverviewActions,
+): OverviewAction | undefined {
+  if (pin === 'required') return actionOf('drawer.card-status.action.verify-pin', actions.verifyPin);
+  if (space.kind === 'needs-setup') {
+    return actionOf(
+      space.reason === 'activation'
+        ? 'drawer.card-status.action.activate'
+        : 'drawer.card-status.action.setup-computer',
+      actions.activate,
+    );
+  }
+  if (recheck === null) return undefined;
+  return actionOf(
+    recheck === 'recheck-connection'
+      ? 'drawer.card-status.action.recheck-connection'
+      : 'drawer.card-status.action.recheck-status',
+    () => actions.recheck(recheck),
+  );
+}
+
+export function spaceWork({ kind }: SpaceStatus, { openWorkspace }: OverviewActions): ContinueItem[] {
+  if (kind !== 'open-unknown' && kind !== 'open-failed') return [];
+  return [
+    {
+      id: 'space',
+      type: lookup('nav.v12.workspace'),
+      stage: lookup(SPACE_STATE_TEXTS[kind].title),
+      tone: 'warning',
+      action: actionOf(
+        kind === 'open-failed' ? 'overview.continue.failed' : 'overview.continue.check',
+        openWorkspace,
+      ),
+    },
+  ];
+}
+
+export function spaceModuleState(space: SpaceStatus): ModuleState {
+  if (space.kind === 'open') return 'open';
+  if (space.kind === 'checking') return 'unknown';
+  return cardStatusView(space).verified ? 'enter' : 'hidden';
+}
+
+export function spaceSummary(space: SpaceStatus): OverviewSummary['space'] {
+  if (!cardStatusView(space).verified) return undefined;
+  if (space.kind !== 'open') return { kind: 'closed', text: lookup('space.capacity.closed') };
+  const { usedBytes = 0, totalBytes = 0 } = space.capacity ?? {};
+  const percent = usedPercent(usedBytes, totalBytes);
+  if (percent === null) return { kind: 'closed', text: lookup('space.capacity.unreadable') };
+  return {
+    kind: 'known',
+    text: lookup('space.capacity.summary', { used: formatGB(usedBytes), total: formatGB(totalBytes) }),
+    percent,
+    alert: spaceCapacityAlert(usedBytes, totalBytes),
+  };
+}

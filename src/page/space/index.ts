@@ -1,0 +1,2 @@
+export { SpaceCapacitySettings } from './space-capacity-settings';
+export { SpacePage } from './space-page';

@@ -1,0 +1,115 @@
+import { lookup } from '@corvel/i18n';
+import {
+  Alert,
+  CheckCircleIcon,
+  CircularProgress,
+  InfoIcon,
+  PageFrame,
+  SPACE_STATE_PRESENTATION,
+  SPACE_STATE_TEXTS,
+  type SpaceStateAction,
+  type SpaceView,
+  StatusCard,
+  WorkspaceModuleIcon,
+} from '../kit';
+import { EngineCard } from './engine-card';
+import type { SpaceGrowTaskAlert } from './growth';
+import { GrowthAlert } from './growth-alert';
+import { PropertiesCard } from './properties-card';
+import { SPACE_ACTION_KEYS } from './space-actions';
+import './space-status-view.css';
+
+export interface SpaceStatusViewProps {
+  view: SpaceView;
+  /** While the drive grows; it can't be opened then. */
+  growth?: SpaceGrowTaskAlert | null;
+  actionBusy?: boolean;
+  explorerFailed?: boolean;
+  onAction?: (action: SpaceStateAction) => void;
+  onOpenCapacity?: () => void;
+  onViewTask?: () => void;
+}
+
+const NOTICES = {
+  closed: { severity: 'warning', role: 'status', text: 'space.notice.removed-closed' },
+  unverified: { severity: 'error', role: 'alert', text: 'space.notice.removed-unverified' },
+} as const;
+
+export function SpaceStatusView({
+  view,
+  growth,
+  actionBusy = false,
+  explorerFailed = false,
+  onAction,
+  onOpenCapacity,
+  onViewTask,
+}: SpaceStatusViewProps) {
+  const { state } = view;
+  const { tone, busy, action: offered } = SPACE_STATE_PRESENTATION[state];
+  const { title, desc } = SPACE_STATE_TEXTS[state];
+  const action = growth && offered === 'open' ? null : offered;
+  const notice = view.notice && NOTICES[view.notice];
+
+  return (
+    <PageFrame
+      title={lookup('space.page.title')}
+      subtitle={lookup('space.page.subtitle')}
+      data-testid="space-page"
+      data-state={state}
+    >
+      <div className="cvl-space">
+        {notice && (
+          <Alert severity={notice.severity} role={notice.role} data-testid="space-notice">
+            {lookup(notice.text)}
+          </Alert>
+        )}
+        {growth && <GrowthAlert alert={growth} onViewTask={onViewTask} />}
+        <StatusCard
+          state={state}
+          tone={tone}
+          icon={<WorkspaceModuleIcon size={56} />}
+          mark={
+            busy ? (
+              <span className="cvl-space__busy" data-testid="space-state-busy">
+                <CircularProgress size={24} />
+              </span>
+            ) : (
+              state === 'open' && <CheckCircleIcon data-testid="space-state-check" />
+            )
+          }
+          title={lookup(title)}
+          description={lookup(desc)}
+          action={
+            action
+              ? {
+                  label: lookup(SPACE_ACTION_KEYS[action]),
+                  loading: actionBusy,
+                  onClick: () => onAction?.(action),
+                }
+              : undefined
+          }
+        >
+          {action === 'open' &&
+            (explorerFailed ? (
+              <p key="failed" className="cvl-space__hint" data-tone="error" role="alert">
+                {lookup('space.error.explorer')}
+              </p>
+            ) : (
+              <p className="cvl-space__hint">{lookup('space.action.open-hint')}</p>
+            ))}
+        </StatusCard>
+        <div className="cvl-space__cards">
+          <EngineCard facts={view.facts} />
+          <PropertiesCard view={view} onOpenCapacity={onOpenCapacity} />
+        </div>
+        <div className="cvl-space__usage">
+          <InfoIcon />
+          <div>
+            <p>{lookup('space.usage.explorer')}</p>
+            <p>{lookup('space.usage.boundary')}</p>
+          </div>
+        </div>
+      </div>
+    </PageFrame>
+  );
+}
