@@ -12,11 +12,11 @@ export interface ThirdPartyNotice {
 
 // Versions and licence texts come from the installed packages. A new package is added to both patterns and to PACKAGES.
 const versions = import.meta.glob<string>(
-  '../../node_modules/{react,react-dom,scheduler,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter,misans}/package.json',
+  '../../node_modules/{react,react-dom,scheduler,@tanstack/react-virtual,@tanstack/virtual-core,pdfjs-dist,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter,misans}/package.json',
   { eager: true, import: 'version' },
 );
 const licenseTexts = import.meta.glob<string>(
-  '../../node_modules/{react,react-dom,scheduler,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter}/LICEN*',
+  '../../node_modules/{react,react-dom,scheduler,@tanstack/react-virtual,@tanstack/virtual-core,pdfjs-dist,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter}/LICEN*',
   { eager: true, query: '?raw', import: 'default' },
 );
 
@@ -33,12 +33,21 @@ const PACKAGES: readonly [name: string, license: string, role: string][] = [
   ['react', 'MIT', '构建界面'],
   ['react-dom', 'MIT', '显示界面'],
   ['scheduler', 'MIT', '安排界面更新'],
+  ['@tanstack/react-virtual', 'MIT', '显示长列表'],
+  ['@tanstack/virtual-core', 'MIT', '显示长列表'],
+  ['pdfjs-dist', 'Apache-2.0', '预览PDF'],
   ['ws', 'MIT', '实时连接'],
   ['sm-crypto-v2', 'MIT', '国密算法'],
   ['@noble/ciphers', 'MIT', '国密算法的基础运算'],
   ['@noble/curves', 'MIT', '国密算法的基础运算'],
   ['@noble/hashes', 'MIT', '国密算法的基础运算'],
 ];
+
+/** What the PDF renderer brings along under other licences than its own. */
+const pdfDataLicenses = import.meta.glob<string>(
+  '../../node_modules/pdfjs-dist/{cmaps/LICENSE,standard_fonts/LICENSE_FOXIT,wasm/LICENSE_*JBIG2,wasm/LICENSE_*OPENJPEG}',
+  { eager: true, query: '?raw', import: 'default' },
+);
 
 const FLUENT_EMOJI_LICENSE = `MIT License
 
@@ -104,6 +113,14 @@ export const THIRD_PARTY_NOTICES: readonly ThirdPartyNotice[] = [
     role,
     ...installed(name),
   })),
+  {
+    kind: 'package',
+    name: 'Adobe CMaps, Foxit Fonts, JBIG2, OpenJPEG',
+    license: 'BSD-3-Clause, BSD-2-Clause, Apache-2.0',
+    role: '预览PDF所需的字符表、字体和图像解码',
+    version: installed('pdfjs-dist').version,
+    text: Object.values(pdfDataLicenses).join('\n\n'),
+  },
   ...DRAWINGS.map((drawing) => ({ kind: 'package' as const, ...drawing })),
   {
     kind: 'font',

@@ -55,3 +55,4 @@ export {
 export * from './status-card';
 export { type TabItem, Tabs, type TabsProps } from './tabs/tabs';
 export { Verbatim } from './verbatim';
+export { useWindowedRows, type WindowedRows } from './windowed/use-windowed-rows';

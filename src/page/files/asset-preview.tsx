@@ -1,0 +1,98 @@
+import { lookup, type TextKey } from '@corvel/i18n';
+import { type ReactNode, useMemo, useState } from 'react';
+import { Alert, CircularProgress } from '../kit';
+import './asset-preview.css';
+import { PdfViewer } from './pdf-viewer';
+import { FileIcon } from './row-parts';
+import type { AssetPreviewState } from './use-asset-preview';
+
+export interface AssetPreviewProps {
+  asset: { id: string; extension: string; content: 'present' | 'missing' };
+  preview: AssetPreviewState;
+  tooLargeKey?: TextKey;
+}
+
+export function AssetPreview({ asset, preview, tooLargeKey = 'assets.detail.too-large' }: AssetPreviewProps) {
+  // The asset whose bytes came, and turned out to be no picture or PDF.
+  const [brokenId, setBrokenId] = useState<string | null>(null);
+  if (brokenId !== null && brokenId !== asset.id) setBrokenId(null);
+  const broken = brokenId === asset.id;
+  const markBroken = () => setBrokenId(asset.id);
+  const refusal = preview.kind === 'failed' ? preview.reason : null;
+
+  if (asset.content === 'missing' || refusal === 'unreadable') {
+    return (
+      <Area state="unknown">
+        <Alert severity="warning" title={lookup('assets.detail.unknown.title')}>
+          {lookup('assets.detail.unknown.desc')}
+        </Alert>
+      </Area>
+    );
+  }
+  if (preview.kind === 'loading') {
+    return (
+      <Area state="preparing">
+        <CircularProgress size={32} />
+        <p role="status">{lookup('assets.detail.preparing')}</p>
+      </Area>
+    );
+  }
+  if (preview.kind === 'image' && !broken) {
+    return (
+      <Area state="image">
+        <img src={preview.url} alt="" draggable={false} onError={markBroken} />
+      </Area>
+    );
+  }
+  if (preview.kind === 'pdf' && !broken) {
+    return (
+      <Area state="pdf">
+        <PdfViewer bytes={preview.bytes} onError={markBroken} />
+      </Area>
+    );
+  }
+  if (preview.kind === 'text') {
+    return (
+      <Area state="text">
+        <TextPreview text={preview.text} />
+      </Area>
+    );
+  }
+
+  const failed = broken || (refusal !== null && refusal !== 'too-large' && refusal !== 'unsupported');
+  const unsupported = refusal === 'too-large' ? tooLargeKey : 'assets.detail.unsupported';
+  return (
+    <Area state={failed ? 'failed' : 'unsupported'}>
+      <FileIcon extension={asset.extension} size={88} />
+      <p>{lookup(failed ? 'assets.detail.preview-failed' : unsupported)}</p>
+    </Area>
+  );
+}
+
+function Area({ state, children }: { state: string; children: ReactNode }) {
+  return (
+    <div className="cvl-asset-preview" data-state={state} data-testid="asset-preview-area">
+      {children}
+    </div>
+  );
+}
+
+/** Whole lines, some thousand characters of them. */
+const TEXT_PIECE = /[\s\S]{1,8000}[^\n]*\n?/g;
+
+/** In pieces, of which the browser sets only those near the view: two megabytes at once would take it seconds. */
+function TextPreview({ text }: { text: string }) {
+  const pieces = useMemo(() => [...text.matchAll(TEXT_PIECE)], [text]);
+  return (
+    <section
+      className="cvl-asset-preview__text cvl-verbatim"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+      tabIndex={0}
+      aria-label={lookup('assets.preview.text')}
+    >
+      {pieces.map((piece) => (
+        <div key={piece.index}>{piece[0]}</div>
+      ))}
+    </section>
+  );
+}

@@ -1,0 +1,16 @@
+export { formatAssetDate, formatAssetDateTime } from '../lib/format-date';
+export { AssetCardGrid } from './asset-card-grid';
+export { AssetDetailView, type AssetEditing, type ShownAsset } from './asset-detail-view';
+export { AssetListTable } from './asset-list-table';
+export { ASSET_SOURCE_KEYS, DetailField, DetailFields, FileFacts } from './facts';
+export * from './flow-parts';
+export { type AssetViewMode, FolderTools, ViewSwitch } from './folder-tools';
+export * from './home-parts';
+export * from './list-model';
+export * from './name-dialogs';
+export { DEFAULT_QUICK_VIEW_KINDS, QuickViewDrawer } from './quick-view-drawer';
+export type { RowMenuItem, RowMenuSpec } from './row-menu';
+export { FileIcon } from './row-parts';
+export * from './tags';
+export * from './use-asset-preview';
+export type { AssetListProps } from './use-row-control';

@@ -1,0 +1,56 @@
+export interface PdfDocumentHandle {
+  pageCount: number;
+  /** Pages count from 1. A drawing that a newer one, or `destroy`, overtakes ends without an error. */
+  renderPage: (page: number, canvas: HTMLCanvasElement, cssWidth: number) => Promise<void>;
+  destroy: () => void;
+}
+
+export async function loadPdfDocument(bytes: Uint8Array): Promise<PdfDocumentHandle> {
+  const { openPdf } = await import('./pdf-renderer');
+  const opening = openPdf(bytes.slice());
+  const release = () => void opening.destroy().catch(() => undefined);
+  const pdf = await opening.promise.catch((error: unknown) => {
+    release();
+    throw error;
+  });
+
+  let drawing: { cancel: () => void } | null = null;
+  let turn = 0;
+  function overtake(): number {
+    drawing?.cancel();
+    drawing = null;
+    return ++turn;
+  }
+
+  return {
+    pageCount: pdf.numPages,
+    async renderPage(number, canvas, cssWidth) {
+      const mine = overtake();
+      try {
+        const page = await pdf.getPage(number);
+        if (mine !== turn) return;
+        const ratio = window.devicePixelRatio || 1;
+        const scale = (Math.max(1, cssWidth) / page.getViewport({ scale: 1 }).width) * ratio;
+        const viewport = page.getViewport({ scale });
+        canvas.width = Math.max(1, Math.round(viewport.width));
+        canvas.height = Math.max(1, Math.round(viewport.height));
+        canvas.style.width = `${Math.round(viewport.width / ratio)}px`;
+        canvas.style.height = `${Math.round(viewport.height / ratio)}px`;
+        if (canvas.getContext('2d') === null) throw new Error('canvas-unavailable');
+        const task = page.render({ canvas, viewport });
+        drawing = task;
+        await task.promise;
+        // Its decoded pictures: a long scan would keep those of every page seen.
+        page.cleanup();
+      } catch (error) {
+        if (mine === turn) throw error;
+      } finally {
+        if (mine === turn) drawing = null;
+      }
+    },
+    destroy() {
+      overtake();
+      release();
+    },
+  };
+}
