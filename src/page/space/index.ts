@@ -1,2 +1,1 @@
-export { SpaceCapacitySettings } from './space-capacity-settings';
 export { SpacePage } from './space-page';
