@@ -1,6 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { memo, useState } from 'react';
 import { ArrowDownIcon, ArrowUpIcon, useWindowedRows } from '../kit';
+import { ROW_KEY_STEPS } from '../kit/layers/list-keys';
 import { formatBytes } from '../lib/format-bytes';
 import { formatAssetDate } from '../lib/format-date';
 import './asset-list-table.css';
@@ -16,7 +17,6 @@ import {
 } from './use-row-control';
 
 const ROW_HEIGHT = 52;
-const PAGE_ROWS = 10;
 
 const COLUMNS: readonly [key: VaultSort['key'], label: TextKey][] = [
   ['name', 'assets.list.col.name'],
@@ -25,20 +25,13 @@ const COLUMNS: readonly [key: VaultSort['key'], label: TextKey][] = [
   ['modified', 'assets.list.col.modified'],
 ];
 
-const STEPS: Readonly<Record<string, number>> = {
-  ArrowUp: -1,
-  ArrowDown: 1,
-  PageUp: -PAGE_ROWS,
-  PageDown: PAGE_ROWS,
-  Home: -Infinity,
-  End: Infinity,
-};
-
 /** A folder's rows as a table that sorts. It grows with them, and draws those near the view. */
 export function AssetListTable(props: AssetListProps) {
   const [sort, setSort] = useState(DEFAULT_SORT);
   const ordered = useSortedRows(props.rows, sort);
-  const control = useRowControl(props, ordered, (key, from) => (STEPS[key] ? from + STEPS[key] : null));
+  const control = useRowControl(props, ordered, (key, from) =>
+    ROW_KEY_STEPS[key] ? from + ROW_KEY_STEPS[key] : null,
+  );
   const drawn = useWindowedRows({ count: ordered.length, rowHeight: ROW_HEIGHT, keep: control.current });
   const actions = props.menus !== false;
 

@@ -71,6 +71,7 @@ export const MODULE_REGISTRY: readonly ModuleDescriptor[] = Object.freeze([
     labelKey: 'nav.v12.tasks',
     placement: 'bottom',
     icon: TasksModuleIcon,
+    root: () => import('../tasks').then((files) => files.TaskCenterPage),
     pages: MODULE_PAGES.tasks,
   },
   {

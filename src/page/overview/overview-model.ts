@@ -27,7 +27,7 @@ export interface OverviewAction {
 }
 
 export type OverviewSectionState<Data> =
-  | { kind: 'loading' | 'failed' | 'restricted' }
+  | { kind: 'loading' | 'failed' | 'restricted' | 'pin-required' }
   /** `partial`: something may be missing that couldn't be read. */
   | { kind: 'ready'; data: Data; partial?: boolean };
 

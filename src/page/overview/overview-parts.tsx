@@ -7,6 +7,7 @@ import {
   InfoIcon,
   PageCard,
   PageSection,
+  PinPadIcon,
   PlugDuotoneIcon,
 } from '../kit';
 import { useBusy } from '../lib/use-busy';
@@ -46,6 +47,7 @@ const NOTES = {
   loading: { text: 'overview.loading', glyph: <CircularProgress size={24} /> },
   failed: { text: 'overview.failed', glyph: <InfoIcon /> },
   restricted: { text: 'overview.need-card', glyph: <PlugDuotoneIcon /> },
+  'pin-required': { text: 'settings.diag.pc-binding.login-required', glyph: <PinPadIcon /> },
 } as const;
 
 /** Stands for a section that has nothing to show. */

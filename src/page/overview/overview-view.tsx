@@ -92,7 +92,7 @@ function Status({ status: { title, desc, busy, action } }: { status: OverviewSta
       <span className="cvl-overview__mark" aria-hidden="true">
         {busy ? <CircularProgress size={20} /> : <span className="cvl-overview__dot" />}
       </span>
-      <div className="cvl-overview__row-texts" aria-live="polite">
+      <div className="cvl-overview__status-texts" aria-live="polite">
         <p className="cvl-overview__status-title">{title}</p>
         {desc && <p className="cvl-overview__status-desc">{desc}</p>}
       </div>

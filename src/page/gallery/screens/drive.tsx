@@ -4,8 +4,8 @@ import { GIB } from '#shared/storage-sizes';
 import type { TaskView } from '#shared/tasks';
 import { PageFrame } from '../../kit';
 import { openDrive } from '../../overview/sample-answers';
-import { SpaceCapacitySettings } from '../../space/space-capacity-settings';
 import { SAMPLE_CAPACITY } from '../../space/sample-capacity';
+import { SpaceCapacitySettings } from '../../space/space-capacity-settings';
 import { sampleTask, snapshotOf } from '../../tasks/sample-tasks';
 import type { Scene, Section } from '../section';
 

@@ -8,6 +8,7 @@ import type { Scene, Section } from '../section';
 
 const day = (answers: Answers): Scene => ({ answers: { ...CALM_DAY, ...answers } });
 const locked = (status: SpaceStatus): Scene => ({ answers: { 'space.status': () => status } });
+const pinRequired = () => ({ kind: 'pin-required' }) as const;
 const never = () => new Promise<never>(() => undefined);
 
 export const section: Section = {
@@ -59,7 +60,13 @@ export const section: Section = {
     }),
     checking: locked({ kind: 'checking' }),
     'no-card': locked({ kind: 'no-card' }),
-    'pin-required': locked({ kind: 'pin-required' }),
+    'pin-required': {
+      answers: {
+        'space.status': pinRequired,
+        'vault.status': pinRequired,
+        'conversation.status': pinRequired,
+      },
+    },
     'pin-locked': locked({ kind: 'pin-locked' }),
     'needs-setup': {
       ...locked({ kind: 'needs-setup', reason: 'computer' }),

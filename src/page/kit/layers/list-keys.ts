@@ -24,3 +24,15 @@ export function listKeyTarget(
       return null;
   }
 }
+
+const PAGE_ROWS = 10;
+
+/** How many rows a key moves in a long table, which stops at its ends. */
+export const ROW_KEY_STEPS: Readonly<Record<string, number>> = {
+  ArrowUp: -1,
+  ArrowDown: 1,
+  PageUp: -PAGE_ROWS,
+  PageDown: PAGE_ROWS,
+  Home: -Infinity,
+  End: Infinity,
+};

@@ -57,9 +57,9 @@ const MODULE_STATES: Readonly<Record<ConversationStatus['kind'], ModuleState>> =
 export const conversationModuleState = ({ status }: ConversationShare): ModuleState =>
   MODULE_STATES[status.kind];
 
-/** Why conversations that aren't ready have nothing to show. One that can't be read isn't waiting for the card. */
+/** Why conversations that aren't ready have nothing to show. Nobody is told to connect a card that is there. */
 function withheld({ kind }: ConversationStatus): OverviewSectionState<never> {
-  if (kind === 'loading') return { kind };
+  if (kind === 'loading' || kind === 'pin-required') return { kind };
   return { kind: kind === 'read-failed' ? 'failed' : 'restricted' };
 }
 

@@ -1,0 +1,1 @@
+export { TaskCenterPage } from './task-center-page';

@@ -1,0 +1,45 @@
+import type { TextKey } from '@corvel/i18n';
+import type { TaskAction, TaskModule, TaskView } from '#shared/tasks';
+import type { TaskTab } from './task-list';
+import { TASK_STATUS_KEYS } from './task-steps';
+
+export const TASK_MODULE_LABELS: Readonly<Record<TaskModule, TextKey>> = {
+  messaging: 'nav.v12.messaging',
+  vault: 'nav.v12.vault',
+  cloud: 'nav.v12.cloud',
+  space: 'nav.v12.workspace',
+};
+
+export const TASK_TAB_LABELS: Readonly<Record<TaskTab, TextKey>> = {
+  open: 'tasks.tab.open',
+  finished: 'tasks.tab.finished',
+};
+
+const ACTION_LABELS: Readonly<Record<TaskAction, TextKey>> = {
+  pause: 'tasks.action.pause',
+  resume: 'tasks.action.resume',
+  cancel: 'tasks.action.cancel',
+  end: 'tasks.action.end',
+  'check-result': 'tasks.action.check-result',
+};
+
+/** A preview is stopped, not cancelled: nothing is lost with it. */
+const isPreviewTask = ({ kind }: TaskView): boolean => kind === 'vault-preview' || kind === 'cloud-preview';
+
+export function taskStatusKey(task: TaskView): TextKey {
+  if (isPreviewTask(task) && task.status === 'cancelling') return 'tasks.status.stopping-preview';
+  return TASK_STATUS_KEYS[isPreviewTask(task) && task.status === 'cancelled' ? 'ended' : task.status];
+}
+
+export const taskActionKey = (task: TaskView, action: TaskAction): TextKey =>
+  action === 'cancel' && isPreviewTask(task) ? 'tasks.action.stop-preview' : ACTION_LABELS[action];
+
+export const formatTaskTime = (iso: string): string =>
+  new Date(iso).toLocaleString('zh-CN', {
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+  });
