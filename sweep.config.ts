@@ -5,7 +5,7 @@ export default defineConfig({
   test: {
     include: ['tests/**/*.sweep.ts'],
     environment: 'node',
-    testTimeout: 30 * 60_000,
+    testTimeout: 60 * 60_000,
     hookTimeout: 60_000,
     maxWorkers: 3,
     silent: 'passed-only',

@@ -1,0 +1,3 @@
+import { faultCases } from './fault-cases';
+
+faultCases({ stride: 1, pagesMore: 1 });
