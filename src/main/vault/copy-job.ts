@@ -105,6 +105,8 @@ async function runCopyTask(
     return copyContentTo(library, assetId, path, { owner: context.id, onProgress, shouldStop });
   };
   onProgress(0);
+  // Only a job that is on the disk as started has its leftover looked for after a crash.
+  await context.saveCheckpoint(null);
   const result = shouldStop() ? null : await context.card(copy);
 
   if (result?.ok) {

@@ -1,7 +1,7 @@
 import type { Desktop } from '@corvel/desktop';
 import { log } from '@corvel/log';
 import { windowsFiles } from '@corvel/windows-files';
-import { VAULT_STATUS_TOPIC } from '#shared/vault';
+import { VAULT_STATUS_TOPIC, type VaultStatus } from '#shared/vault';
 import type { ClientContext } from '../context';
 import type { GmKeyring } from '../gm/key-service';
 import type { Keyrings } from '../gm/wiring';
@@ -26,7 +26,7 @@ import { VaultHost, type VaultLibraryHandle } from './vault-host';
 import { VaultWorkCopies } from './work-copies';
 
 export interface VaultContext extends Pick<ClientContext, 'pickers'> {
-  events: Pick<ClientContext['events'], 'publish'>;
+  events: { publish(topic: typeof VAULT_STATUS_TOPIC, status: VaultStatus): unknown };
   env: Pick<ClientContext['env'], 'installDir'>;
   desktop: {
     app: Pick<Desktop['app'], 'documentsDir'>;
@@ -36,7 +36,9 @@ export interface VaultContext extends Pick<ClientContext, 'pickers'> {
 
 export interface VaultDeps {
   keyrings: Pick<Keyrings, 'create'>;
-  space: Pick<ClientSpace, 'spaceMount'> & { host: Pick<SpacePort, 'cardAccess' | 'onAccessChange'> };
+  space: Pick<ClientSpace, 'spaceMount'> & {
+    host: Pick<SpacePort, 'cardAccess'> & { onAccessChange(listener: () => void): unknown };
+  };
   tasks: Omit<TaskCenter, 'view'>;
   /** In place of the volume's own figure. */
   freeBytesOf?: (folder: string) => Promise<number>;

@@ -1,0 +1,530 @@
+import { randomBytes } from 'node:crypto';
+import {
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { toNative } from '@corvel/windows-files';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { TaskAction } from '#shared/tasks';
+import { TEMP_OPEN_DIR } from '#shared/vault-launch';
+import { decryptBytes } from '../../src/main/gm/object-core';
+import { cipherSizeOf } from '../../src/main/gm/object-format';
+import { IMPORT_HEADROOM, IMPORT_META_ALLOWANCE } from '../../src/main/vault/admission';
+import { createLabel } from '../../src/main/vault/library/labels';
+import type { OnChunk } from '../../src/main/vault/vault-assets-port';
+import type { ClientVault } from '../../src/main/vault/wiring';
+import { type Encryption, startEncryption } from '../crypto/encryption';
+import { barrier, sm3Of } from './shelf';
+import { NO_CARD, VaultDesk, VERIFIED } from './vault-desk';
+
+const MIB = 2 ** 20;
+const LONG = randomBytes(3 * MIB + 1);
+const WAIT = { timeout: 30_000, interval: 20 };
+
+let encryption: Encryption;
+let desk: VaultDesk;
+let vault: ClientVault;
+beforeAll(async () => {
+  encryption = await startEncryption();
+  vi.stubEnv('CVL_DRIVES', toNative(encryption.path('drives')));
+});
+afterAll(() => encryption.stop());
+beforeEach(async () => {
+  desk = await VaultDesk.start(encryption);
+  vault = desk.vault;
+  await desk.open();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  desk.setAccess(NO_CARD);
+});
+
+const failed = (reason: string) => ({ state: 'failed', reason });
+const refused = (reason: string) => ({ ok: false, reason });
+const statuses = () => desk.jobs().map(({ status }) => status);
+const importAs = (token: string, name: string, folderId: string | null = null) =>
+  vault.importer.importPicked({ token, name, folderId });
+
+/** Does it once, when a job has come that far. */
+function onceAt(bytes: number, act: (jobId: string) => unknown): void {
+  desk.onProgress = (id, done) => {
+    if (done !== bytes) return;
+    desk.onProgress = () => undefined;
+    act(id);
+  };
+}
+
+const controlAt = (bytes: number, action: TaskAction) =>
+  onceAt(bytes, (id) => desk.tasks.control(id, action));
+
+async function resume(index = 0) {
+  const { id } = desk.jobs()[index]!;
+  await desk.tasks.control(id, 'resume');
+  return desk.tasks.wait(id);
+}
+
+async function digestOf(assetId: string): Promise<string> {
+  const chunks: Buffer[] = [];
+  const { version } = vault.assets.assetForSend(assetId)!;
+  const gather: OnChunk = async (chunk) => void chunks.push(Buffer.from(chunk));
+  expect(await vault.assets.streamAssetForSend(assetId, version, gather)).toEqual({ ok: true });
+  return sm3Of(Buffer.concat(chunks));
+}
+
+async function newFolder(name: string, parentId: string | null = null): Promise<string> {
+  const made = await vault.organizer.createFolder(parentId, name);
+  if (made.state !== 'completed') throw new Error(JSON.stringify(made));
+  return made.folder!.id;
+}
+
+describe('the status', () => {
+  it('follows card and contents, each change published once', async () => {
+    const { id } = await desk.add('a.txt');
+    await vault.organizer.updateAsset(id, { kind: 'rename', name: 'b' });
+    await vault.organizer.deleteAsset(id);
+    desk.setAccess({ kind: 'pin-required', afterSleep: true });
+    desk.setAccess({ kind: 'pin-required', afterSleep: false });
+    expect(await vault.host.verifyRecovery()).toBe('incomplete');
+    expect(desk.published).toEqual([
+      { kind: 'loading' },
+      { kind: 'ready', empty: true },
+      { kind: 'ready', empty: false },
+      { kind: 'ready', empty: true },
+      { kind: 'pin-required', afterSleep: true },
+      { kind: 'pin-required' },
+    ]);
+  });
+
+  it('shows no opening that its card has left, and clears the keys of each', async () => {
+    desk.setAccess(NO_CARD);
+    desk.published.length = 0;
+    desk.setAccess(VERIFIED);
+    desk.setAccess(NO_CARD);
+    await vault.dataArea.whileClosed(async () => undefined);
+    expect(desk.published.map(({ kind }) => kind)).toEqual(['loading', 'card']);
+    await vi.waitFor(() => expect(desk.rings.map(({ keys }) => keys.openCount())).toEqual([0, 0]), WAIT);
+  });
+
+  it('keeps a failure until somebody asks again, and tells whose fault it is', async () => {
+    const [meta] = desk.vaultFiles('meta.enc');
+    const sound = readFileSync(meta!);
+    desk.setAccess(NO_CARD);
+    truncateSync(meta!, 100);
+    expect(await desk.open()).toEqual({ kind: 'read-failed' });
+    writeFileSync(meta!, sound);
+    desk.setAccess(VERIFIED);
+    expect([vault.host.status(), vault.browser.labels()]).toEqual([
+      { kind: 'read-failed' },
+      refused('not-ready'),
+    ]);
+    encryption.program.card.fault({ fn: 'QCRDGmSm3Init', call: 1, how: 17 });
+    expect(await vault.host.recheck()).toEqual({ kind: 'unknown' });
+    expect(await vault.host.recheck()).toEqual({ kind: 'ready', empty: true });
+  });
+
+  it('refuses the changes that still wait when the computer sleeps, and loses nothing', async () => {
+    await desk.add('a.txt');
+    const waiting = ['A', 'B'].map((name) => vault.organizer.createFolder(null, name));
+    desk.setAccess({ kind: 'pin-required', afterSleep: true });
+    expect(await Promise.all(waiting)).toEqual([failed('not-ready'), failed('not-ready')]);
+    await desk.open();
+    expect(vault.browser.overview()).toMatchObject({
+      overview: { stats: { assetCount: 1, folderCount: 0 } },
+    });
+  });
+
+  it('opens nothing while its folder is being moved, and is in use only once something was put in', async () => {
+    expect(await vault.dataArea.isInUse('card')).toBe(false);
+    await newFolder('A');
+    const move = async () => {
+      expect(await vault.host.recheck()).toEqual({ kind: 'loading' });
+      throw new Error('in use');
+    };
+    await expect(vault.dataArea.whileClosed(move)).rejects.toThrow('in use');
+    expect([await vault.host.verifyRecovery(), await vault.dataArea.isInUse('card')]).toEqual(['ok', true]);
+  });
+});
+
+it('shows folders, labels and assets in their orders', async () => {
+  const ids = [];
+  for (const name of ['第10章', '第2章', 'c', 'd', 'e']) ids.push(await newFolder(name));
+  const inner = await newFolder('inner', ids[1]);
+  const assets = [];
+  for (let n = 0; n < 6; n++) assets.push(await desk.add(`${n}.txt`));
+  await vault.organizer.updateAsset(assets[0]!.id, { kind: 'tags', tagIds: ['t-legal'] });
+  await vault.organizer.renameFolder(ids[0]!, '第10章');
+  await createLabel(vault.host.library()!, 'tag', 'own');
+  const named = (...names: string[]) => names.map((name) => ({ name }));
+
+  expect(vault.browser.overview()).toMatchObject({
+    overview: {
+      stats: { assetCount: 6, folderCount: 6, totalBytes: 30, lastImportedAt: assets[5]!.importedAt },
+      folders: named('第10章', 'e', 'd', 'c'),
+      recent: named('0', '5', '4', '3', '2'),
+    },
+  });
+  expect(vault.browser.list(null)).toMatchObject({
+    listing: {
+      folders: [{ name: '第10章' }, { name: '第2章', childCount: 1 }, ...named('c', 'd', 'e')],
+      assets: named('5', '4', '3', '2', '1', '0'),
+    },
+  });
+  expect(vault.browser.list(inner)).toMatchObject({ listing: { path: named('第2章', 'inner') } });
+  expect(vault.browser.list('f-none')).toEqual(refused('folder-not-found'));
+  expect(vault.browser.folders()).toMatchObject({
+    folders: [{ name: '第2章', depth: 1 }, { name: 'inner', depth: 2 }, ...named('第10章', 'c', 'd', 'e')],
+  });
+  const read = vault.browser.labels();
+  expect(read.ok && read.labels.tags.slice(-2)).toMatchObject([
+    { id: 't-signed', preset: true },
+    { preset: false },
+  ]);
+
+  rmSync(desk.vaultFiles(assets[0]!.id)[0]!);
+  expect(await vault.browser.asset(assets[0]!.id)).toMatchObject({ asset: { content: 'missing' } });
+  expect(await vault.browser.storage()).toMatchObject({ assetBytes: null, hostFreeBytes: 2 ** 40 });
+});
+
+describe('an import', () => {
+  it('keeps its token over all that the user can correct, and begins no job for that', async () => {
+    await desk.add('taken.txt');
+    const token = await desk.pick('a.txt');
+    const needed = cipherSizeOf(5) + IMPORT_META_ALLOWANCE + IMPORT_HEADROOM;
+    expect(await importAs(token, 'con')).toEqual(failed('name-reserved'));
+    expect(await importAs(token, 'Taken')).toEqual(failed('name-conflict'));
+    expect(await importAs(token, 'a', 'f-none')).toEqual(failed('folder-not-found'));
+    desk.freeBytes = new Error('no answer');
+    expect(await importAs(token, 'a')).toEqual(failed('space-unknown'));
+    desk.freeBytes = needed - 1;
+    expect(await importAs(token, 'a')).toEqual(failed('disk-space'));
+    expect(statuses()).toEqual([]);
+    desk.freeBytes = needed;
+    expect(await importAs(token, 'a')).toMatchObject({ state: 'completed' });
+    expect(await importAs(token, 'b')).toEqual(failed('token-expired'));
+  });
+
+  it('picks only what it can place and hold, and only for the open vault', async () => {
+    const { sources } = vault;
+    desk.chosen = desk.file('huge.bin', '');
+    truncateSync(toNative(desk.chosen), 4 * 2 ** 30);
+    expect(await sources.pickSource()).toMatchObject({ state: 'picked', categoryId: 'c-other' });
+    desk.mount = 'uncertain';
+    expect(await sources.pickSource()).toEqual(failed('source-uncertain'));
+    expect(await sources.pickSource({ at: 'space' })).toEqual(failed('space-not-open'));
+    desk.mount = 'M:';
+    truncateSync(toNative(desk.chosen), 4 * 2 ** 30 + 1);
+    expect(await sources.pickSource()).toEqual(failed('too-large'));
+    const token = await desk.pick('a.txt');
+    desk.setAccess(NO_CARD);
+    expect(await importAs(token, 'a')).toEqual({ state: 'interrupted' });
+    await desk.open();
+    expect(await importAs(token, 'a')).toEqual(failed('token-expired'));
+  });
+
+  it('tells a source that changed, before the job or during it', async () => {
+    const touch = () => utimesSync(join(desk.home, 'a.bin'), 1, 1);
+    let token = await desk.pick('a.bin');
+    touch();
+    expect([await importAs(token, 'a'), await importAs(token, 'a')]).toEqual(
+      ['source-changed', 'token-expired'].map(failed),
+    );
+    token = await desk.pick('a.bin', LONG);
+    onceAt(MIB, touch);
+    expect(await importAs(token, 'a')).toEqual(failed('source-changed'));
+    expect([statuses(), desk.vaultFiles('partial')]).toEqual([['ended'], []]);
+  });
+
+  it('ends the job whose name was taken meanwhile', async () => {
+    const [first, second] = [await desk.pick('a.txt'), await desk.pick('b.txt')];
+    const answers = await Promise.all([importAs(first, 'same'), importAs(second, 'same')]);
+    expect(answers).toContainEqual(failed('name-conflict'));
+    expect(statuses().sort()).toEqual(['completed', 'ended']);
+  });
+
+  it('waits in the task center while the service is away', async () => {
+    encryption.server.fault({ path: '/keys', how: { status: 503 } });
+    expect(await importAs(await desk.pick('a.txt'), 'a')).toEqual(failed('network'));
+    expect(desk.jobs()).toMatchObject([
+      { name: 'a.txt', status: 'needs-action', reason: 'tasks.reason.offline' },
+    ]);
+    expect(await resume()).toMatchObject({ status: 'completed' });
+  });
+
+  it('keeps its part and its reservation over a pause, and counts neither twice', async () => {
+    const token = await desk.pick('a.bin', LONG);
+    let shown: unknown;
+    onceAt(2 * MIB, (id) => {
+      shown = vault.sources.importProgress(token);
+      return desk.tasks.control(id, 'pause');
+    });
+    const result = await importAs(token, 'a');
+    expect([shown, vault.sources.importProgress(token)]).toEqual([{ done: MIB, total: LONG.length }, null]);
+    expect(desk.jobs()).toMatchObject([{ status: 'paused', reason: 'tasks.reason.paused-encrypting-kept' }]);
+    const rest = cipherSizeOf(LONG.length) + IMPORT_META_ALLOWANCE - (64 + 2 * MIB);
+    desk.freeBytes = rest + IMPORT_HEADROOM;
+    expect([await vault.reservedBytes(), await vault.assets.spaceForSave(1, 0)]).toEqual([
+      rest,
+      'insufficient',
+    ]);
+
+    expect(await resume()).toMatchObject({ status: 'completed' });
+    const check = vault.importer.checkImport(result.state === 'interrupted' ? result.opId! : '');
+    expect(check.state === 'completed' && (await digestOf(check.asset.id))).toBe(sm3Of(LONG));
+    expect(await vault.reservedBytes()).toBe(0);
+  });
+
+  it('leaves no part when it is cancelled: running, or paused while the vault is still opening', async () => {
+    controlAt(2 * MIB, 'cancel');
+    await importAs(await desk.pick('a.bin', LONG), 'a');
+    expect([statuses(), desk.vaultFiles('partial')]).toEqual([['cancelled'], []]);
+    controlAt(2 * MIB, 'pause');
+    await importAs(await desk.pick('a.bin', LONG), 'a');
+    await vault.dataArea.whileClosed(async () => {
+      expect(desk.vaultFiles('partial')).toHaveLength(1);
+      await desk.tasks.control(desk.jobs()[1]!.id, 'cancel');
+      await vi.waitFor(() => expect(desk.vaultFiles('partial')).toEqual([]), WAIT);
+    });
+  });
+
+  it('stops when the vault closes under it, and goes on in the next opening', async () => {
+    onceAt(2 * MIB, () => desk.setAccess(NO_CARD));
+    expect(await importAs(await desk.pick('a.bin', LONG), 'a')).toMatchObject({ state: 'interrupted' });
+    await desk.open();
+    const done: number[] = [];
+    desk.onProgress = (_id, bytes) => done.push(bytes);
+    expect(await resume()).toMatchObject({ status: 'completed' });
+    expect(done[0]).toBe(3 * MIB);
+  });
+});
+
+describe('a replacement', () => {
+  const replace = async (assetId: string, name: string, bytes?: Uint8Array | string) =>
+    vault.replacer.replacePicked({ assetId, token: await desk.pick(name, bytes) });
+
+  it('ends for another format, and waits while the asset is being read', async () => {
+    const { id } = await desk.add('a.txt');
+    expect(await replace(id, 'b.png')).toEqual(failed('format-mismatch'));
+    expect(await replace('a-none', 'b.txt')).toEqual(failed('not-found'));
+    const reader = barrier();
+    const reading = vault.assets.streamAssetForSend(id, 1, reader.pass);
+    expect(await replace(id, 'b.txt', 'new')).toEqual(failed('io-failed'));
+    expect(statuses()).toEqual(['ended', 'needs-action']);
+    reader.open();
+    await reading;
+    expect([(await resume(1))?.status, await digestOf(id)]).toEqual(['completed', sm3Of('new')]);
+  });
+
+  it('loses its part in a pause, and never passes for done because a later one was', async () => {
+    const { id } = await desk.add('a.bin');
+    controlAt(2 * MIB, 'pause');
+    expect(await replace(id, 'b.bin', LONG)).toEqual({ state: 'interrupted' });
+    expect([desk.jobs()[0]!.reason, desk.vaultFiles('partial')]).toEqual([
+      'tasks.reason.paused-encrypting',
+      [],
+    ]);
+    await replace(id, 'c.bin', 'later');
+    expect([(await resume())?.status, await digestOf(id)]).toEqual(['needs-action', sm3Of('later')]);
+  });
+
+  it('whose outcome is unknown holds the asset until somebody has looked', async () => {
+    const { id } = await desk.add('a.txt');
+    vi.spyOn(vault.host.library()!, 'releaseKey').mockRejectedValueOnce(new Error('after the switch'));
+    expect(await replace(id, 'b.txt')).toEqual({ state: 'unknown' });
+    expect([await replace(id, 'c.txt'), await vault.organizer.deleteAsset(id)]).toEqual(
+      ['pending-check', 'busy'].map(failed),
+    );
+    expect([1, 2].map(() => vault.replacer.checkReplace(id).state)).toEqual(['replaced', 'unchanged']);
+    await desk.tasks.control(desk.jobs()[0]!.id, 'check-result');
+    expect([statuses(), await vault.organizer.deleteAsset(id)]).toEqual([
+      ['completed'],
+      { state: 'completed' },
+    ]);
+  });
+});
+
+describe('an export', () => {
+  async function target(assetId: string, name: string): Promise<string> {
+    desk.chosen = desk.file(name);
+    const pick = await vault.exporter.pickExportTarget(assetId);
+    if (pick.state !== 'picked') throw new Error(JSON.stringify(pick));
+    return pick.token;
+  }
+
+  it('keeps its format, stays off the drive and overwrites nothing', async () => {
+    const { exporter } = vault;
+    const { id } = await desk.add('a.pdf');
+    const pickAt = (path: string | null) => {
+      desk.chosen = path;
+      return exporter.pickExportTarget(id);
+    };
+    symlinkSync(desk.drive, join(desk.home, 'link'));
+    desk.file('there.pdf', 'mine');
+    expect(await pickAt(desk.file('b.PDF'))).toMatchObject({ fileName: 'b.PDF' });
+    expect(await pickAt(desk.file('link/b'))).toEqual(failed('in-space'));
+    expect(await pickAt(desk.file('none/b'))).toEqual(failed('unreadable'));
+    expect(await pickAt(desk.file('there'))).toEqual(failed('target-exists'));
+    expect(await pickAt(null)).toEqual({ state: 'cancelled' });
+
+    const token = await target(id, 'b');
+    onceAt(5, () => desk.file('b.pdf', 'yours'));
+    expect([await exporter.exportPicked(token), statuses()]).toEqual([failed('target-exists'), ['ended']]);
+    expect(await exporter.checkExport(token)).toEqual({ state: 'different' });
+    rmSync(join(desk.home, 'b.pdf'));
+    expect([await exporter.checkExport(token), await exporter.revealExport(token)]).toEqual([
+      { state: 'absent' },
+      false,
+    ]);
+    await exporter.exportPicked(token);
+    expect([await exporter.checkExport(token), await exporter.revealExport(token)]).toEqual([
+      { state: 'completed' },
+      true,
+    ]);
+    exporter.releaseExport(token);
+    expect([await exporter.exportPicked(token), desk.shown]).toEqual([
+      failed('token-expired'),
+      [desk.file('b.pdf')],
+    ]);
+  });
+
+  it.each<[string, (jobId: string) => unknown, string]>([
+    ['it is cancelled', (id) => desk.tasks.control(id, 'cancel'), 'cancelled'],
+    ['the client quits', () => desk.tasks.suspend(3000), 'paused'],
+    ['the vault closes', () => desk.setAccess(NO_CARD), 'ended'],
+  ])('leaves no plaintext when %s', async (_what, stop, status) => {
+    const token = await target((await desk.add('a.bin', LONG)).id, 'b.bin');
+    onceAt(MIB, stop);
+    expect(await vault.exporter.exportPicked(token)).toEqual(failed('not-ready'));
+    expect([statuses(), readdirSync(desk.home)]).toEqual([[status], []]);
+  });
+
+  it('tells a content that is gone', async () => {
+    const { id } = await desk.add('a.txt');
+    rmSync(desk.vaultFiles(id)[0]!);
+    expect(await vault.exporter.exportPicked(await target(id, 'b'))).toEqual(failed('content-unavailable'));
+    expect(await vault.previews.preview(id)).toEqual(refused('unreadable'));
+  });
+});
+
+describe('a copy on the drive', () => {
+  it('is made there and nowhere else', async () => {
+    const { workCopies } = vault;
+    const { id } = await desk.add('a.txt');
+    desk.chosen = desk.file('b.txt');
+    expect(await workCopies.pickWorkTarget(id)).toEqual(failed('outside-space'));
+    desk.chosen = 'M:\\ .TXT';
+    const pick = await workCopies.pickWorkTarget(id);
+    expect(pick).toMatchObject({ baseName: 'a', extension: 'txt' });
+    const token = pick.state === 'picked' ? pick.token : '';
+    const create = (name: string) => workCopies.createWorkCopy({ token, name });
+    expect(await create('..\\b')).toEqual(failed('name-invalid'));
+
+    onceAt(0, () => {
+      desk.mount = 'N:';
+    });
+    expect([await create('b'), await create('b')]).toEqual(
+      ['space-unavailable', 'space-unavailable'].map(failed),
+    );
+    desk.mount = null;
+    expect(await workCopies.pickWorkTarget(id)).toEqual(failed('space-not-open'));
+    expect([statuses(), readdirSync(desk.drive)]).toEqual([['ended'], []]);
+
+    desk.mount = 'M:';
+    expect([await create('b'), await create('b')]).toEqual([
+      { state: 'completed', fileName: 'b.txt' },
+      failed('target-exists'),
+    ]);
+    expect([await workCopies.checkWorkCopy(token), await workCopies.revealWorkCopy(token)]).toEqual([
+      { state: 'completed' },
+      true,
+    ]);
+  });
+
+  it('is never opened when it could run', async () => {
+    for (const asset of [await desk.add('a.EXE'), await desk.add('noext', undefined, 'run.bat')]) {
+      expect(await vault.workCopies.openWithApp(asset.id)).toEqual(failed('blocked-type'));
+    }
+    desk.openAnswer = 'no application';
+    expect(await vault.workCopies.openWithApp((await desk.add('b.txt')).id)).toEqual(failed('open-failed'));
+    expect([desk.shown, readdirSync(join(desk.drive, TEMP_OPEN_DIR))]).toEqual([
+      [`M:\\${TEMP_OPEN_DIR}\\b.txt`],
+      ['b.txt'],
+    ]);
+  });
+});
+
+it('previews what fits, and nothing for a job that was stopped or a card that has gone', async () => {
+  const { previews } = vault;
+  const fits = await desk.add('a.txt', LONG.subarray(0, 2 * MIB));
+  const tooLarge = await desk.add('b.txt', LONG.subarray(0, 2 * MIB + 1));
+  expect(await previews.preview(tooLarge.id)).toEqual(refused('too-large'));
+  expect(await previews.preview(fits.id, ['image'])).toEqual(refused('unsupported'));
+  expect(await previews.preview((await desk.add('c.constructor')).id)).toEqual(refused('unsupported'));
+  const shown = await previews.preview(fits.id);
+  expect(shown.ok && [shown.mime, sm3Of(shown.bytes)]).toEqual([
+    'text/plain',
+    sm3Of(LONG.subarray(0, 2 * MIB)),
+  ]);
+  controlAt(MIB, 'pause');
+  expect(await previews.preview(fits.id)).toEqual(refused('unreadable'));
+  onceAt(MIB, () => desk.setAccess(NO_CARD));
+  expect(await previews.preview(fits.id)).toEqual(refused('not-ready'));
+  expect(statuses()).toEqual(['completed', 'ended', 'ended']);
+});
+
+describe('for other areas', () => {
+  const request = { opId: 'cimp-12345678', name: 'a', fileName: 'x.bin', folderId: null, size: LONG.length };
+
+  it('saves a stream once, even when the disk is full the second time', async () => {
+    const { assets } = vault;
+    const read = vi.fn((onChunk: OnChunk) => onChunk(LONG).then(() => ({ ok: true })));
+    const saved = await assets.importStreamed({ ...request, source: 'cloud', ref: 'node' }, read);
+    expect(saved).toMatchObject({ state: 'completed', asset: { source: 'cloud', extension: 'bin' } });
+    desk.freeBytes = 0;
+    expect([await assets.importStreamed(request, read), await assets.checkImport(request.opId)]).toEqual([
+      saved,
+      saved,
+    ]);
+    expect(await assets.importStreamed({ ...request, opId: undefined }, read)).toEqual(failed('disk-space'));
+    expect(read).toHaveBeenCalledOnce();
+    const checks = [{}, { name: '' }, { folderId: 'f-none' }].map((more) =>
+      assets.checkImportName({ ...request, ...more }),
+    );
+    expect(checks).toEqual(['name-taken', 'ok', 'folder-missing']);
+  });
+
+  it('commits no stream of which a chunk was lost to a closing vault, whatever its producer says', async () => {
+    const result = await vault.assets.importStreamed(request, async (onChunk) => {
+      await onChunk(LONG.subarray(0, MIB));
+      desk.setAccess(NO_CARD);
+      await onChunk(LONG.subarray(MIB)).catch(() => undefined);
+      return { ok: true };
+    });
+    expect([result, desk.vaultFiles('staging')]).toEqual([{ state: 'interrupted', opId: request.opId }, []]);
+    await desk.open();
+    expect(await vault.assets.checkImport(request.opId)).toEqual({ state: 'incomplete' });
+  });
+
+  it('lends a content in the version that was asked for, while the vault stays open', async () => {
+    const { assets } = vault;
+    const { id } = await desk.add('a.txt');
+    expect(assets.assetForSend(id)).toEqual({ name: 'a.txt', size: 5, version: 1 });
+    const lent = await assets.withAssetSource(id, 1, ({ ctx, path }) =>
+      decryptBytes(ctx, readFileSync(toNative(path))),
+    );
+    expect(lent.ok && Buffer.from(lent.value).toString()).toBe('a.txt');
+    const nothing = async () => undefined;
+    expect([
+      await assets.withAssetSource(id, 2, nothing),
+      await assets.streamAssetForSend(id, 2, nothing),
+    ]).toEqual(['changed', 'changed'].map(refused));
+    expect(await assets.withAssetSource(id, 1, async () => desk.setAccess(NO_CARD))).toEqual(
+      refused('source-unreadable'),
+    );
+  });
+});
