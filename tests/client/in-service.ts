@@ -7,9 +7,10 @@
  *   await client.restart();                                      // still signed in
  *   await openDrive(client);                                     // or verifyPin(client) alone
  */
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
 import type { RequestMethod, RequestResult } from '#shared/requests';
 import type { SpaceStatus } from '#shared/space';
+import { eventually } from './eventually';
 import { type Client, type ClientOptions, startClient } from './start-client';
 
 export const PHONE = '13800000001';
@@ -17,7 +18,6 @@ export const PASSWORD = 'abcd1234';
 export const PIN = '24681357';
 
 const GIB = 1024 ** 3;
-const WAIT = { timeout: 30_000, interval: 25 };
 
 /** Fails unless a handler has answered. */
 export async function ask<M extends RequestMethod>(
@@ -32,7 +32,7 @@ export async function ask<M extends RequestMethod>(
 
 /** Waits until the status has these fields. */
 export async function spaceStatusIs(client: Client, status: Partial<SpaceStatus>): Promise<void> {
-  await vi.waitFor(async () => expect(await ask(client, 'space.status')).toMatchObject(status), WAIT);
+  await eventually(async () => expect(await ask(client, 'space.status')).toMatchObject(status));
 }
 
 /** A new account, signed in so that it stays so over a restart. */
@@ -54,7 +54,7 @@ export async function giveCardInService(client: Client, phone = PHONE): Promise<
   client.card.putIntoService(PIN);
   client.server.giveCard(phone, client.card.identity());
   const needsSpace = { kind: 'needs-setup', reason: 'space' };
-  await vi.waitFor(async () => expect(await ask(client, 'space.recheckStatus')).toEqual(needsSpace), WAIT);
+  await eventually(async () => expect(await ask(client, 'space.recheckStatus')).toEqual(needsSpace));
 }
 
 /** Takes setup up to the point where it proposes a space, for a card that is in service. */
@@ -71,10 +71,11 @@ export async function proposeSpace(client: Client): Promise<{ capacityGb: number
 
 /** Waits until the PIN is due, as it is after a start, an insertion or a sleep. */
 export async function verifyPin(client: Client, pin = PIN): Promise<void> {
-  const answer = await vi.waitUntil(async () => {
+  const answer = await eventually(async () => {
     const result = await ask(client, 'space.verifyPin', { pin });
-    return (result.ok || result.reason !== 'not-needed') && result;
-  }, WAIT);
+    expect(result).not.toMatchObject({ reason: 'not-needed' });
+    return result;
+  });
   expect(answer).toEqual({ ok: true });
 }
 

@@ -9,19 +9,18 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
 import type { AssetWire, PickedVaultSource } from '#shared/vault';
+import { eventually } from '../client/eventually';
 import { ask } from '../client/in-service';
 import type { Client } from '../client/start-client';
 
-const WAIT = { timeout: 30_000, interval: 25 };
-
 /** Waits for the vault, and for the list that takes its jobs. */
 export async function vaultIsReady(client: Client): Promise<void> {
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     expect((await ask(client, 'vault.status')).kind).toBe('ready');
     expect((await ask(client, 'tasks.snapshot')).kind).toBe('ready');
-  }, WAIT);
+  });
 }
 
 /** Native path of the one vault on the client's computer. */
