@@ -19,6 +19,7 @@ import { DevSignalSource } from './card/dev-signal-source';
 import { createCard } from './card/wiring';
 import { createCloud } from './cloud/wiring';
 import { createContext, toPages } from './context';
+import { createConversations } from './conversation/wiring';
 import { applicationName } from './environment';
 import { KeyClient } from './gm/key-client';
 import { createKeyrings } from './gm/wiring';
@@ -27,13 +28,13 @@ import { activationHandlers } from './handlers/activation';
 import { appHandlers } from './handlers/app';
 import { cardHandlers } from './handlers/card';
 import { cloudHandlers } from './handlers/cloud';
+import { conversationHandlers } from './handlers/conversation';
 import { devHandlers } from './handlers/dev';
-import { INITIAL_STATES } from './handlers/initial-states';
+import type { HandlerTable } from './handlers/frame';
 import { navigationHandlers } from './handlers/navigation';
 import { recoveryHandlers } from './handlers/recovery';
 import { settingsHandlers } from './handlers/settings';
 import { spaceHandlers } from './handlers/space';
-import { handlerTable } from './handlers/table';
 import { taskHandlers } from './handlers/tasks';
 import { updateHandlers } from './handlers/update';
 import { vaultHandlers } from './handlers/vault';
@@ -118,6 +119,16 @@ function compose(): void {
     assets: vault.assets,
   });
 
+  // Conversations
+  const conversations = createConversations(context, {
+    session: () => account.sessionForCardFlows(),
+    card: () => activation,
+    keyrings,
+    space,
+    tasks: tasks.service,
+    assets: vault.assets,
+  });
+
   // The jobs follow card access after the areas whose work they do
   space.host.onAccessChange(tasks.sync);
   const capacity = createSpaceCapacity(context, {
@@ -130,7 +141,12 @@ function compose(): void {
   const recovery = createDataRecovery(context, {
     session: () => account.sessionForCardFlows(),
     cardAccess: () => space.host.cardAccess(),
-    areas: { space: { verifyRecovery: space.checkRecovery }, vault: vault.dataArea, cloud: cloud.dataArea },
+    areas: {
+      space: { verifyRecovery: space.checkRecovery },
+      vault: vault.dataArea,
+      cloud: cloud.dataArea,
+      conversation: conversations.dataArea,
+    },
   });
 
   // Software update
@@ -142,8 +158,8 @@ function compose(): void {
     publish: (view) => events.publish(ACCOUNT_STATE_TOPIC, view),
     resetActivation: () => activation.reset(),
     onAccountChanged: () => space.host.onAccountChanged(),
-    push: null,
-    refreshConversations: () => undefined,
+    push: conversations.push,
+    refreshConversations: () => conversations.host.refresh(),
     syncTasks: tasks.sync,
   };
 
@@ -157,8 +173,7 @@ function compose(): void {
   });
 
   // Requests
-  const handlers = handlerTable({
-    ...INITIAL_STATES,
+  const handlers: HandlerTable = {
     ...appHandlers(desktop),
     ...taskHandlers(tasks.service),
     ...updateHandlers({ updates: () => updates, quitGuard }),
@@ -170,10 +185,11 @@ function compose(): void {
     ...spaceHandlers({ host: space.host, capacity }),
     ...vaultHandlers(vault, space.host),
     ...cloudHandlers(cloud, tasks.service),
+    ...conversationHandlers(conversations, space.host),
     ...cardHandlers({ signals, realStats: () => card.real?.source.stats() ?? null }),
     ...navigationHandlers({ navigation, overlays }),
     ...devHandlers({ signals, overlays, navigation, refreshSpace: () => space.host.refresh() }),
-  });
+  };
   serveRequests(channels, handlers);
 
   // Life cycle

@@ -108,7 +108,7 @@ type NotReady = { ok: false; reason: 'not-ready' };
 export type ConversationRefusal = Exclude<ServerApiReason, 'unknown'> | 'not-ready';
 
 /** "unknown": it may have been done. Only a read can tell. */
-type Attempt<Done, Reason = ConversationRefusal> =
+export type Attempt<Done, Reason = ConversationRefusal> =
   | ({ state: 'done' } & Done)
   | { state: 'unknown' }
   | Failed<Reason>;

@@ -1,11 +1,9 @@
 import type { EventMeta } from '@corvel/shell-contract';
 import type { Events, EventTopic } from './events';
-import type { DescribedMethod, RequestMethod, RequestParams, RequestResult, Undescribed } from './requests';
+import type { RequestMethod, RequestParams, RequestResult } from './requests';
 
 /** A call resolves with the method's result, or fails with "[CODE] message". */
-export type ClientCall<M extends RequestMethod> = M extends DescribedMethod ? Call<M> : Undescribed;
-
-type Call<M extends RequestMethod> = [RequestParams<M>] extends [undefined]
+export type ClientCall<M extends RequestMethod> = [RequestParams<M>] extends [undefined]
   ? () => Promise<RequestResult<M>>
   : undefined extends RequestParams<M>
     ? (params?: RequestParams<M>) => Promise<RequestResult<M>>

@@ -20,13 +20,6 @@ export interface Request<Params, Result> {
   result: Result;
 }
 
-declare const undescribed: unique symbol;
-
-/** Stands for parameters or a result that nobody has described yet. Such a request can be neither sent nor served. */
-export interface Undescribed {
-  readonly [undescribed]: never;
-}
-
 /**
  * Every request the page can send: method to parameters and result. Each family stands in the file of its area;
  * the bridge, the handlers and the screens all take their types from here.
@@ -51,8 +44,3 @@ export interface Requests
 export type RequestMethod = keyof Requests;
 export type RequestParams<M extends RequestMethod> = Requests[M]['params'];
 export type RequestResult<M extends RequestMethod> = Requests[M]['result'];
-
-/** A result of `unknown` counts as undescribed too. */
-export type DescribedMethod = {
-  [M in RequestMethod]: Undescribed extends RequestResult<M> ? never : M;
-}[RequestMethod];

@@ -8,9 +8,9 @@ import type { Events } from '#shared/events';
 import type { TaskView } from '#shared/tasks';
 // @ts-expect-error Plain scripts, without types.
 import { root } from '../../scripts/setup.mjs';
-import { INITIAL_STATES } from '../../src/main/handlers/initial-states';
 import { serveRequests } from '../../src/main/serve-requests';
 import { openDesktop } from '../desktop/open-desktop';
+import { INITIAL_STATES } from './initial-states';
 
 const SECONDS = 10;
 const PER_SECOND = 10;

@@ -6,12 +6,12 @@ import { EventBridge } from '@corvel/shell-host';
 import type { Events } from '#shared/events';
 // @ts-expect-error Plain scripts, without types.
 import { root } from '../../scripts/setup.mjs';
-import { INITIAL_STATES } from '../../src/main/handlers/initial-states';
 import { serveRequests } from '../../src/main/serve-requests';
 import { executorOf } from '../../src/main/task/task-executor';
 import type { TaskRecord } from '../../src/main/task/task-record';
 import { TaskService } from '../../src/main/task/task-service';
 import { openDesktop } from '../desktop/open-desktop';
+import { INITIAL_STATES } from './initial-states';
 
 const STEPS = 1000;
 const STEP_MS = 5;

@@ -1,5 +1,6 @@
 import { CardAdapterError, type CardAdapterErrorCode } from '@corvel/card-adapter';
 import type { GmCardPort } from '@corvel/card-host';
+import { jsonOfAnswer } from '@corvel/contract';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { type SerialChain, serialChain } from '../serial-chain';
 import { GmKeyError } from './key-error';
@@ -19,6 +20,15 @@ export class LocalKeyLostError extends Error {
 
   constructor() {
     super('local data key lost');
+  }
+}
+
+/** The file that names the store's key is damaged. */
+export class LocalKeyFileError extends Error {
+  override readonly name = 'LocalKeyFileError';
+
+  constructor() {
+    super('local-key.json invalid');
   }
 }
 
@@ -133,8 +143,8 @@ async function probe(keys: GmKeyService, { keyId, wrap }: GmKeyRef): Promise<voi
 }
 
 function keyOf(stored: Uint8Array): GmKeyRef {
-  const { keyId, wrap } = (JSON.parse(Buffer.from(stored).toString()) ?? {}) as Record<string, unknown>;
-  if (typeof keyId !== 'string' || typeof wrap !== 'string') throw new Error('local-key.json invalid');
+  const { keyId, wrap } = (jsonOfAnswer(stored) ?? {}) as Record<string, unknown>;
+  if (typeof keyId !== 'string' || typeof wrap !== 'string') throw new LocalKeyFileError();
   return { keyId, wrap: new Uint8Array(Buffer.from(wrap, 'base64url')) };
 }
 

@@ -41,6 +41,13 @@ export async function sealWithKey(
   return Buffer.from(object.buffer, object.byteOffset, object.length).toString('base64url');
 }
 
+/** The object was sealed under another key than the one named with it. */
+export class KeyMismatchError extends Error {
+  constructor() {
+    super('key id mismatch');
+  }
+}
+
 export async function openWithKey(
   { card, keys }: GmKeyring,
   { keyId, wrap }: GmKeyRef,
@@ -49,7 +56,7 @@ export async function openWithKey(
 ): Promise<Uint8Array> {
   const object = Buffer.from(sealed, 'base64url');
   const header = parseHeader(object, object.length);
-  if (header.keyId !== keyId) throw new Error('key id mismatch');
+  if (header.keyId !== keyId) throw new KeyMismatchError();
   const { tweakBase } = header;
   return keys.withKey(keyId, wrap, (slot) => decryptBytes({ card, slot, keyId, tweakBase, context }, object));
 }

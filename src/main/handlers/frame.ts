@@ -9,6 +9,9 @@ export type Handlers<Family extends string> = {
   readonly [M in RequestMethod as M extends `${Family}.${string}` ? M : never]: Handler<M>;
 };
 
+/** Compiles only with a handler for every request. */
+export type HandlerTable = { readonly [M in RequestMethod]: Handler<M> };
+
 export type Handler<M extends RequestMethod> = (
   params: unknown,
   context: CallContext,
@@ -24,6 +27,11 @@ export function fieldOf(params: unknown, name: string): unknown {
 export function strOf(params: unknown, name: string): string {
   const value = fieldOf(params, name);
   return typeof value === 'string' ? value : '';
+}
+
+export function textOrNull(params: unknown, name: string): string | null {
+  const value = fieldOf(params, name);
+  return typeof value === 'string' ? value : null;
 }
 
 export function tokenOf(params: unknown): string {

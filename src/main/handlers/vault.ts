@@ -2,7 +2,7 @@ import type { AssetChange } from '#shared/vault';
 import { PREVIEW_KINDS } from '#shared/vault-preview';
 import type { SpacePort } from '../space/client-space';
 import type { ClientVault } from '../vault/wiring';
-import { fieldOf, type Handlers, strOf, tokenOf } from './frame';
+import { fieldOf, type Handlers, strOf, textOrNull, tokenOf } from './frame';
 
 const NOT_FOUND = { state: 'failed', reason: 'not-found' } as const;
 const NO_ASSET = { ok: false, reason: 'not-found' } as const;
@@ -85,11 +85,6 @@ function needing<const Without, Result>(
     const id = textOrNull(params, field);
     return id === null ? without : handle(id, params);
   };
-}
-
-function textOrNull(params: unknown, name: string): string | null {
-  const value = fieldOf(params, name);
-  return typeof value === 'string' ? value : null;
 }
 
 /** The texts of a list; absent when the field is none. */

@@ -39,6 +39,8 @@ export interface CallExtras {
   timeoutMs?: number;
   /** The most that the answer may hold; for JSON 1 MiB without it. A longer one counts as none. */
   maxBytes?: number;
+  /** For an error status that means something else in answer to this request. */
+  reasonOf?(status: number, code: unknown): ServerApiReason | undefined;
 }
 
 interface Exchange {
@@ -135,7 +137,7 @@ export abstract class ServerApiClient {
     if (!isSuccess(status)) {
       const { code, message } = (content ?? {}) as { code?: unknown; message?: unknown };
       warn(`${status} ${isServerCode(code) ? code : ''} ${isLine(message) ? message.slice(0, 120) : ''}`);
-      return refusal(this.reasonOf(status, code));
+      return refusal(extras.reasonOf?.(status, code) ?? this.reasonOf(status, code));
     }
     try {
       return { ok: true, value: parse(content as never) };

@@ -100,18 +100,27 @@ export class PickedSources {
     return now.ok && isSameFile(now.file, picked);
   }
 
-  private async inspect(path: string): Promise<{ ok: true; file: PickedSource } | Refusal<SourceFailure>> {
-    const stamp = await stampOf(path);
-    if (!stamp) return refuse('source-unreadable');
-    if (stamp.size > LIMITS.maxFileBytes) return refuse('too-large');
-    const detected = await detectSource(path, this.deps.spaceMount());
-    if (!('realPath' in detected)) {
-      return refuse(detected.kind === 'uncertain' ? 'source-uncertain' : 'source-unreadable');
-    }
-    return { ok: true, file: { path, realPath: detected.realPath, source: detected.kind, ...stamp } };
+  private inspect(path: string) {
+    return inspectSource(path, this.deps.spaceMount(), LIMITS.maxFileBytes);
   }
 }
 
-function isSameFile(a: PickedSource, b: PickedSource): boolean {
+/** How a file that the user has picked stands now, and where it really lies. */
+export async function inspectSource(
+  path: string,
+  space: SpaceLocation,
+  maxBytes: number,
+): Promise<{ ok: true; file: PickedSource } | Refusal<SourceFailure>> {
+  const stamp = await stampOf(path);
+  if (!stamp) return refuse('source-unreadable');
+  if (stamp.size > maxBytes) return refuse('too-large');
+  const detected = await detectSource(path, space);
+  if (!('realPath' in detected)) {
+    return refuse(detected.kind === 'uncertain' ? 'source-uncertain' : 'source-unreadable');
+  }
+  return { ok: true, file: { path, realPath: detected.realPath, source: detected.kind, ...stamp } };
+}
+
+export function isSameFile(a: Omit<PickedSource, 'source'>, b: Omit<PickedSource, 'source'>): boolean {
   return isSameStamp(a, b) && a.realPath === b.realPath;
 }

@@ -7,16 +7,14 @@ import {
 } from '@corvel/shell-contract';
 import type { CvlClient, CvlClientDev } from '#shared/cvl-client';
 import type { Events, EventTopic } from '#shared/events';
-import type { DescribedMethod, RequestMethod, RequestParams, RequestResult } from '#shared/requests';
+import type { RequestMethod, RequestParams, RequestResult } from '#shared/requests';
 // biome-ignore lint/style/noRestrictedImports: stands in for the main process behind the bridge, and never ships
 import { createClient } from '../../bridge/client';
 import { INITIAL_ATOM_VALUES } from './atoms';
 
 /** What the main process would answer. An answer that throws makes the call fail, as a handler's error does. */
 export type Answers = {
-  readonly [M in DescribedMethod]?: (
-    params: RequestParams<M>,
-  ) => RequestResult<M> | Promise<RequestResult<M>>;
+  readonly [M in RequestMethod]?: (params: RequestParams<M>) => RequestResult<M> | Promise<RequestResult<M>>;
 };
 
 /** The page learns its own initial values, under the placeholder account. */

@@ -1,6 +1,6 @@
 import { INITIAL_CONVERSATION_STATUS } from '#shared/conversation';
 
-/** States that the page reads as it starts and whose host doesn't exist yet. Whoever adds the host takes out its line. */
+/** What the page reads as it starts, for a window without the hosts. */
 export const INITIAL_STATES = {
   'conversation.status': () => INITIAL_CONVERSATION_STATUS,
 };

@@ -1,0 +1,84 @@
+import { API_VERSION_PREFIX, isServerCode, isToken } from '@corvel/contract';
+import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
+
+/** Records asked for at once. */
+export const PAGE_LIMIT = 100;
+/** Pages read in one sync. */
+export const MAX_PAGES = 50;
+
+export type Answer<T> = Promise<ServerApiResult<T>>;
+export type Fields = Readonly<Record<string, unknown>>;
+
+/** What has changed since a cursor. */
+export interface SyncPage<T> {
+  records: T[];
+  /** Goes on after this page. */
+  syncCursor: string;
+  /** Not null while another page follows. */
+  nextCursor: string | null;
+}
+
+/** The kinds of request that contacts, messages and profiles make. None is ever repeated. */
+export abstract class ConversationApi extends ServerApiClient {
+  protected read<T>(path: string, parse: (answer: Fields) => T, maxBytes?: number): Answer<T> {
+    return this.call('GET', path, null, false, (json) => parse(fieldsOf(json)), false, { maxBytes });
+  }
+
+  protected readBytes(path: string, maxBytes: number): Answer<Uint8Array> {
+    return this.call('GET', path, null, false, (bytes) => bytes, true, { maxBytes });
+  }
+
+  protected readChanges<T>(path: string, cursor: string, name: string, parse: (record: Fields) => T) {
+    const query = new URLSearchParams({ limit: String(PAGE_LIMIT), ...(cursor && { cursor }) });
+    return this.read<SyncPage<T>>(`${path}?${query}`, (page) => ({
+      records: listOf(page[name]).map(parse),
+      syncCursor: tokenOrNull(page.syncCursor) ?? cursor,
+      nextCursor: tokenOrNull(page.nextCursor),
+    }));
+  }
+
+  /** Whether something ever arrived. Only the service itself may say no: a gateway's 404 has no code. */
+  protected lookUp<T>(path: string, parse: (answer: Fields) => T): Answer<T> {
+    return this.call('GET', path, null, false, (json) => parse(fieldsOf(json)), false, {
+      reasonOf: (status, code) => (status === 404 && !isServerCode(code) ? 'failed' : undefined),
+    });
+  }
+
+  protected post<T>(path: string, body: object, parse: (answer: Fields) => T): Answer<T> {
+    return this.call('POST', path, body, false, (json) => parse(fieldsOf(json)));
+  }
+
+  /** With the card's signature. A gateway that gives up may have passed the request on. */
+  protected signed<T>(
+    method: string,
+    path: string,
+    body: object | null,
+    parse: (answer: Fields) => T,
+  ): Answer<T> {
+    return this.call(method, path, body, true, (json) => parse(fieldsOf(json)), false, {
+      reasonOf: (status) => (status === 502 || status === 504 ? 'unknown' : undefined),
+    });
+  }
+}
+
+/** A path of the service, with its values percent-encoded. */
+export function api(parts: TemplateStringsArray, ...values: (string | number)[]): string {
+  return API_VERSION_PREFIX + String.raw(parts, ...values.map(encodeURIComponent));
+}
+
+export function fieldsOf(json: unknown): Fields {
+  return typeof json === 'object' && json !== null ? (json as Fields) : {};
+}
+
+export function listOf(json: unknown): Fields[] {
+  return ((json ?? []) as unknown[]).map(fieldsOf);
+}
+
+/** For ids and times. */
+export function tokenOrNull(value: unknown): string | null {
+  return isToken(value) ? value : null;
+}
+
+export function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}

@@ -1,0 +1,53 @@
+import type { ServerApiReason } from '@corvel/contract';
+import type { TaskView } from '#shared/tasks';
+import type { TaskCenter, TaskContext, TaskOutcome, TaskReason, TaskSubmission } from '../task/task-executor';
+import { type NetworkTimes, NetworkWait } from '../transfer/network-wait';
+import { isUnreachable, needsAction, stopOutcome } from '../transfer/outcomes';
+import type { SpaceLocation } from '../vault/import-source';
+import type { VaultAssetsPort } from '../vault/vault-assets-port';
+import type { Answer } from './conversation-api';
+import type { MessageClient } from './message-client';
+import type { MessageService } from './message-service';
+
+/** What sending and saving files have of the rest of the client. */
+export interface FileJobDeps {
+  client: MessageClient;
+  messages: Pick<MessageService, 'mailboxes' | 'sends' | 'reads'>;
+  assets: VaultAssetsPort;
+  spaceMount(): SpaceLocation;
+  /** For the encrypted files on their way. */
+  tmpDir: string;
+  network?: NetworkTimes;
+  /** In place of 16 MiB. */
+  encryptCheckpointBytes?: number;
+}
+
+export type Jobs = Pick<TaskCenter, 'submit' | 'wait' | 'control'>;
+
+/** The job's view once it has stopped; null when it was refused, or its list has gone. */
+export async function submitAndWait(tasks: Jobs, submission: TaskSubmission): Promise<TaskView | null> {
+  const id = await tasks.submit(submission);
+  return id === null ? null : tasks.wait(id);
+}
+
+/**
+ * One chunk's request, made again until the service answers. Without a value the job stops: it was asked to, the
+ * network has stayed away, or `onRefusal` says how.
+ */
+export async function patiently<T>(
+  context: Pick<TaskContext, 'control' | 'waiting'>,
+  { network }: Pick<FileJobDeps, 'network'>,
+  whenPaused: TaskReason,
+  request: () => Answer<T>,
+  onRefusal: (reason: ServerApiReason) => TaskOutcome | Promise<TaskOutcome>,
+): Promise<{ value: T } | TaskOutcome> {
+  const wait = new NetworkWait(context, network);
+  for (;;) {
+    const stop = stopOutcome(context, whenPaused);
+    if (stop) return stop;
+    const answer = await request();
+    if (answer.ok) return { value: answer.value };
+    if (!isUnreachable(answer.reason)) return onRefusal(answer.reason);
+    if ((await wait.waitForNetwork()) === 'timeout') return needsAction('tasks.reason.offline');
+  }
+}

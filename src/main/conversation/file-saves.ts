@@ -1,0 +1,112 @@
+import { randomBytes } from 'node:crypto';
+import { windowsFiles } from '@corvel/windows-files';
+import type {
+  FilePlace,
+  FileSaveFailure,
+  FileSaveResult,
+  VaultSaveFailure,
+  VaultSaveRequest,
+  VaultSaveResult,
+} from '#shared/conversation';
+import { cipherSizeOf } from '../gm/object-format';
+import type { Pickers } from '../pickers';
+import { locateTarget } from '../vault/import-source';
+import { newToken } from '../vault/per-opening';
+import { type FileJobDeps, type Jobs, submitAndWait } from './file-jobs';
+import { failed } from './results';
+import type { ConvSaveFileIntent } from './save-file-job';
+import { isSameScope, type ScopeOf } from './scope';
+
+/** After these the job is ended; after any other it waits in the task center. */
+const FINAL_FOR_PATH: Readonly<Record<string, FileSaveFailure>> = {
+  'tasks.reason.target-exists': 'target-exists',
+  'tasks.reason.source-missing': 'not-found',
+  'tasks.reason.integrity': 'integrity',
+};
+const FINAL_FOR_VAULT: Readonly<Record<string, VaultSaveFailure>> = {
+  'tasks.reason.asset-name-taken': 'name-conflict',
+  'tasks.reason.target-missing': 'folder-not-found',
+  'tasks.reason.source-missing': 'source-unreadable',
+  'tasks.reason.disk-space': 'disk-space',
+  'tasks.reason.space-unknown': 'space-unknown',
+};
+const RESUMABLE_FOR_PATH: Readonly<Record<string, FileSaveFailure>> = {
+  'tasks.reason.not-ready': 'not-ready',
+  'tasks.reason.space-closed': 'space-not-open',
+};
+
+export interface FileSavesDeps
+  extends Pick<FileJobDeps, 'messages' | 'assets' | 'spaceMount'>,
+    Pick<Pickers, 'pickSaveTarget'> {
+  /** Null unless the conversations are ready. */
+  readyScope: ScopeOf;
+  tasks: Jobs;
+}
+
+/** Saving a received file: what can be told beforehand is, then a job does the work. */
+export class FileSaves {
+  constructor(private readonly deps: FileSavesDeps) {}
+
+  async saveFile(conversationId: string, seq: number, at: FilePlace): Promise<FileSaveResult> {
+    const { messages, readyScope, spaceMount, pickSaveTarget, tasks } = this.deps;
+    const scope = readyScope();
+    if (!scope) return failed('not-ready');
+    const proposed = spaceMount();
+    if (at === 'space' && (proposed === null || proposed === 'uncertain')) return failed('space-not-open');
+    const message = await messages.reads.message(conversationId, seq);
+    if (!message?.file) return failed(message ? 'undecryptable' : 'not-found');
+    const { name } = message.file;
+    const destPath = await pickSaveTarget({ name, folder: at === 'space' ? `${proposed}\\` : undefined });
+    if (destPath === null) return failed('cancelled');
+
+    const drive = spaceMount();
+    const place = await locateTarget(destPath, drive);
+    const isTaken = await windowsFiles.exists(destPath);
+    if (!isSameScope(scope, readyScope())) return failed('not-ready');
+    if (at === 'space' && place !== 'in-space')
+      return failed(place === 'uncertain' ? 'space-not-open' : 'outside-space');
+    if (isTaken) return failed('target-exists');
+
+    const target = { kind: 'path', destPath, ...(place === 'in-space' && drive && { drive }) } as const;
+    const job = await this.run(name, { owner: scope.userId, conversationId, seq, target });
+    if (!job) return failed('not-ready');
+    if (job.status === 'completed') return { state: 'saved' };
+    if (job.status !== 'needs-action') return failed(job.status === 'unknown' ? 'network' : 'cancelled');
+    const { reason = '' } = job;
+    if (FINAL_FOR_PATH[reason]) await tasks.control(job.id, 'end');
+    return failed(FINAL_FOR_PATH[reason] ?? RESUMABLE_FOR_PATH[reason] ?? 'network');
+  }
+
+  async saveToVault({ conversationId, seq, name, folderId }: VaultSaveRequest): Promise<VaultSaveResult> {
+    const { messages, readyScope, assets, tasks } = this.deps;
+    const scope = readyScope();
+    if (!scope) return { state: 'interrupted' };
+    const file = (await messages.reads.message(conversationId, seq))?.file;
+    if (!file) return failed('source-unreadable');
+    const nameCheck = assets.checkImportName({ folderId, name, fileName: file.name });
+    if (nameCheck === 'not-ready') return { state: 'interrupted' };
+    if (nameCheck !== 'ok') return failed(nameCheck === 'name-taken' ? 'name-conflict' : 'folder-not-found');
+    const room = await assets.spaceForSave(file.size, cipherSizeOf(file.size));
+    if (!isSameScope(scope, readyScope())) return { state: 'interrupted' };
+    if (room !== 'ok') return failed(room === 'insufficient' ? 'disk-space' : 'space-unknown');
+
+    const opId = newToken('imp');
+    const target = { kind: 'vault', name, folderId, opId } as const;
+    const job = await this.run(file.name, { owner: scope.userId, conversationId, seq, target });
+    if (!job) return { state: 'interrupted' };
+    if (job.status === 'completed') {
+      const check = await assets.checkImport(opId);
+      return check.state === 'completed' ? check : { state: 'unknown', opId };
+    }
+    if (job.status !== 'needs-action')
+      return { state: job.status === 'unknown' ? 'unknown' : 'interrupted', opId };
+    const final = FINAL_FOR_VAULT[job.reason ?? ''];
+    if (final) await tasks.control(job.id, 'end');
+    return failed(final ?? 'io-failed');
+  }
+
+  private run(name: string, wish: Omit<ConvSaveFileIntent, 'tmpKey'>) {
+    const intent: ConvSaveFileIntent = { ...wish, tmpKey: `recv-task-${randomBytes(8).toString('hex')}.c` };
+    return submitAndWait(this.deps.tasks, { kind: 'conv-save-file', name, intent });
+  }
+}

@@ -1,0 +1,196 @@
+import { answerField, isCount, isToken } from '@corvel/contract';
+import type { MessageKind } from '#shared/conversation';
+import {
+  type Answer,
+  api,
+  ConversationApi,
+  type Fields,
+  fieldsOf,
+  listOf,
+  PAGE_LIMIT,
+  type SyncPage,
+  textOrNull,
+  tokenOrNull,
+} from './conversation-api';
+
+/** Twice what a hundred of the longest texts take. */
+const MESSAGE_PAGE_MAX_BYTES = 8 * 2 ** 20;
+const CHUNK_MAX_BYTES = 64 * 2 ** 20;
+
+export interface ConversationSummary {
+  conversationId: string;
+  relationshipId: string | null;
+  counterpartUserId: string;
+  /** 0 before the first message. */
+  lastSeq: number;
+  lastMessageAt: string | null;
+  myDeliveredUpToSeq: number;
+  peerDeliveredUpToSeq: number;
+}
+
+/** What the service can tell of a message. */
+export interface MessageHead {
+  seq: number;
+  messageId: string;
+  fromMe: boolean;
+  senderUserId: string;
+  clientMessageId: string;
+  createdAt: string;
+  kind: MessageKind;
+}
+
+export interface ServerMessage extends MessageHead {
+  suite: string | null;
+  keyId: string | null;
+  ciphertext: string;
+  attachmentId: string | null;
+}
+
+export interface MessagePage {
+  messages: ServerMessage[];
+  hasMore: boolean;
+  lastSeq: number;
+}
+
+export interface MessageInput {
+  clientMessageId: string;
+  suite: string;
+  ciphertext: string;
+  keyId: string;
+  kind: MessageKind;
+  attachmentId?: string;
+}
+
+export interface AttachmentPlan {
+  attachmentId: string;
+  chunkSize: number;
+  totalChunks: number;
+}
+
+export class MessageClient extends ConversationApi {
+  summaries(cursor: string): Answer<SyncPage<ConversationSummary>> {
+    return this.readChanges(api`/conversations`, cursor, 'conversations', summaryOf);
+  }
+
+  messages(
+    conversationId: string,
+    bound: { afterSeq: number } | { beforeSeq: number },
+    limit = PAGE_LIMIT,
+  ): Answer<MessagePage> {
+    const from = 'afterSeq' in bound ? `afterSeq=${bound.afterSeq}` : `beforeSeq=${bound.beforeSeq}`;
+    const path = api`/conversations/${conversationId}/messages?limit=${limit}`;
+    const pageOf = ({ messages, hasMore, lastSeq }: Fields) => ({
+      messages: listOf(messages).map(messageOf),
+      hasMore: hasMore === true,
+      lastSeq: countOr0(lastSeq),
+    });
+    return this.read(`${path}&${from}`, pageOf, MESSAGE_PAGE_MAX_BYTES);
+  }
+
+  /** A file's message too. */
+  sendText(conversationId: string, input: MessageInput): Answer<ServerMessage> {
+    return this.signed('POST', api`/conversations/${conversationId}/messages`, input, (answer) => {
+      if (!answer.outcome) throw new Error('bad send response');
+      return messageOf(fieldsOf(answer.message));
+    });
+  }
+
+  byClientId(conversationId: string, clientMessageId: string): Answer<ServerMessage> {
+    const path = api`/conversations/${conversationId}/messages/by-client-id/${clientMessageId}`;
+    return this.lookUp(path, ({ message }) => messageOf(fieldsOf(message)));
+  }
+
+  confirmDelivered(conversationId: string, upToSeq: number): Answer<ConversationSummary> {
+    return this.post(api`/conversations/${conversationId}/delivered`, { upToSeq }, ({ conversation }) =>
+      summaryOf(fieldsOf(conversation)),
+    );
+  }
+
+  conversationKeys(conversationId: string): Answer<{ me: unknown; peer: unknown }> {
+    return this.read(api`/conversations/${conversationId}/keys`, ({ me = null, peer = null }) => ({
+      me,
+      peer,
+    }));
+  }
+
+  initAttachment(
+    conversationId: string,
+    input: { ciphertextSize: number; cipherSm3: string },
+  ): Answer<AttachmentPlan> {
+    return this.post(api`/conversations/${conversationId}/attachments`, input, (answer) => ({
+      attachmentId: answerField(answer, 'attachmentId', isToken),
+      chunkSize: answerField(answer, 'chunkSize', isChunkSize),
+      totalChunks: answerField(answer, 'totalChunks', isCount),
+    }));
+  }
+
+  putAttachmentChunk(
+    conversationId: string,
+    attachmentId: string,
+    index: number,
+    bytes: Uint8Array,
+  ): Answer<void> {
+    return this.call('PUT', chunkPath(conversationId, attachmentId, index), bytes, false, () => undefined);
+  }
+
+  completeAttachment(conversationId: string, attachmentId: string, finalSm3: string): Answer<void> {
+    const path = api`/conversations/${conversationId}/attachments/${attachmentId}/complete`;
+    return this.post(path, { finalSm3 }, () => undefined);
+  }
+
+  getAttachmentChunk(conversationId: string, attachmentId: string, index: number): Answer<Uint8Array> {
+    return this.readBytes(chunkPath(conversationId, attachmentId, index), CHUNK_MAX_BYTES);
+  }
+
+  attachmentManifest(
+    conversationId: string,
+    attachmentId: string,
+  ): Answer<{ state: string; uploadedChunks: number[] }> {
+    const path = api`/conversations/${conversationId}/attachments/${attachmentId}/manifest`;
+    return this.read(path, ({ state, uploadedChunks = [] }) => ({
+      state: tokenOrNull(state) ?? 'unknown',
+      uploadedChunks: (uploadedChunks as unknown[]).filter(isCount),
+    }));
+  }
+}
+
+export function isChunkSize(value: unknown): value is number {
+  return isCount(value) && value > 0 && value <= CHUNK_MAX_BYTES;
+}
+
+function chunkPath(conversationId: string, attachmentId: string, index: number): string {
+  return api`/conversations/${conversationId}/attachments/${attachmentId}/chunk/${index}`;
+}
+
+function countOr0(value: unknown): number {
+  return isCount(value) ? value : 0;
+}
+
+function summaryOf(record: Fields): ConversationSummary {
+  return {
+    conversationId: answerField(record, 'conversationId', isToken),
+    relationshipId: tokenOrNull(record.relationshipId),
+    counterpartUserId: answerField(record, 'counterpartUserId', isToken),
+    lastSeq: countOr0(record.lastSeq),
+    lastMessageAt: tokenOrNull(record.lastMessageAt),
+    myDeliveredUpToSeq: countOr0(record.myDeliveredUpToSeq),
+    peerDeliveredUpToSeq: countOr0(record.peerDeliveredUpToSeq),
+  };
+}
+
+/** What its sender has chosen is read leniently: one odd message must not cost the whole page. */
+function messageOf(record: Fields): ServerMessage {
+  return {
+    seq: answerField(record, 'seq', isCount),
+    messageId: answerField(record, 'messageId', isToken),
+    fromMe: record.fromMe === true,
+    senderUserId: answerField(record, 'senderUserId', isToken),
+    clientMessageId: textOrNull(record.clientMessageId) ?? '',
+    createdAt: answerField(record, 'createdAt', isToken),
+    kind: record.kind === 'file' ? 'file' : 'text',
+    suite: tokenOrNull(record.suite),
+    keyId: tokenOrNull(record.keyId),
+    ciphertext: textOrNull(record.ciphertext) ?? '',
+    attachmentId: tokenOrNull(record.attachmentId),
+  };
+}
