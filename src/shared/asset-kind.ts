@@ -1,3 +1,5 @@
+import type { TextKey } from '@corvel/i18n';
+
 export const FILE_KINDS = [
   'document',
   'image',
@@ -11,6 +13,18 @@ export const FILE_KINDS = [
 ] as const;
 
 export type FileKind = (typeof FILE_KINDS)[number];
+
+export const FILE_KIND_LABEL_KEYS: Record<FileKind, TextKey> = {
+  document: 'assets.kind.document',
+  image: 'assets.kind.image',
+  video: 'assets.kind.video',
+  audio: 'assets.kind.audio',
+  spreadsheet: 'assets.kind.spreadsheet',
+  presentation: 'assets.kind.presentation',
+  archive: 'assets.kind.archive',
+  program: 'assets.kind.program',
+  other: 'assets.kind.other',
+};
 
 const GROUPS: Record<Exclude<FileKind, 'other'>, readonly string[]> = {
   document: ['pdf', 'docx', 'doc', 'txt', 'md', 'markdown', 'rtf', 'wps', 'odt', 'ofd'],

@@ -1,6 +1,6 @@
 /** The job that writes a decrypted copy of an asset: the same for an export, a work copy and one to be opened. */
 import { windowsPath } from '@corvel/windows-files';
-import type { VaultCopyResult } from '#shared/vault';
+import type { VaultCopyCheck, VaultCopyResult } from '#shared/vault';
 import {
   executorOf,
   type TaskCenter,
@@ -59,6 +59,17 @@ export async function copyViaTasks(
   return failed(job?.status === 'needs-action' ? await takeFailure(tasks, job, TOLD) : 'not-ready');
 }
 
+/** Only reads. "not-ready" also without a target, and when the vault closes before the file is read through. */
+export async function checkTarget(
+  vault: OpenVault,
+  target?: { assetId: string; path?: string },
+): Promise<VaultCopyCheck> {
+  const library = vault.library();
+  if (!library || target?.path === undefined) return { state: 'not-ready' };
+  const state = await checkCopy(library, target.assetId, target.path);
+  return { state: vault.library() === library ? state : 'not-ready' };
+}
+
 export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
   const removeLeftover = ({ id, intent }: TaskContext<VaultCopyIntent>) =>
     removeCopyLeftover(intent.path, id).catch(() => undefined);
@@ -68,11 +79,9 @@ export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
       return runCopyTask(deps, context);
     },
     checkResult: async ({ intent }) => {
-      const library = libraryOfJob(deps.vault, intent);
-      if (!library) return 'unknown';
-      return (await checkCopy(library, intent.assetId, intent.path)) === 'completed'
-        ? 'completed'
-        : 'not-done';
+      const { state } = await checkTarget(deps.vault, intent);
+      if (state === 'not-ready') return 'unknown';
+      return state === 'completed' ? 'completed' : 'not-done';
     },
     onLoaded: removeLeftover,
     // Its drive may have been away when the job was loaded.

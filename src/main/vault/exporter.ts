@@ -1,9 +1,8 @@
 import { windowsPath } from '@corvel/windows-files';
 import type { VaultCopyCheck, VaultCopyResult, VaultExportPick } from '#shared/vault';
 import { fileNameOf } from '#shared/vault-names';
-import { type CopyJobDeps, copyViaTasks, fileExists, type VaultCopyIntent } from './copy-job';
+import { type CopyJobDeps, checkTarget, copyViaTasks, fileExists, type VaultCopyIntent } from './copy-job';
 import { locateTarget } from './import-source';
-import { checkCopy } from './library/asset-reads';
 import { newToken, PerOpening } from './per-opening';
 import { failed } from './results';
 
@@ -61,10 +60,8 @@ export class VaultExporter {
     return copyViaTasks(this.deps, 'vault-export', target);
   }
 
-  async checkExport(token: string): Promise<VaultCopyCheck> {
-    const library = this.deps.vault.library();
-    const target = this.targets.get(token);
-    return { state: library && target ? await checkCopy(library, target.assetId, target.path) : 'not-ready' };
+  checkExport(token: string): Promise<VaultCopyCheck> {
+    return checkTarget(this.deps.vault, this.targets.get(token));
   }
 
   async revealExport(token: string): Promise<boolean> {

@@ -10,10 +10,9 @@ import type {
 } from '#shared/vault';
 import { isHighRisk, TEMP_OPEN_DIR } from '#shared/vault-launch';
 import { checkItemName, fileNameOf, nameFailure } from '#shared/vault-names';
-import { copyViaTasks, fileExists } from './copy-job';
+import { checkTarget, copyViaTasks, fileExists } from './copy-job';
 import { type ExporterDeps, withoutExtension } from './exporter';
 import { locateFolder } from './import-source';
-import { checkCopy } from './library/asset-reads';
 import { newToken, PerOpening } from './per-opening';
 import { failed } from './results';
 import { errorCode } from './vault-fs';
@@ -91,12 +90,8 @@ export class VaultWorkCopies {
     return result.state === 'completed' ? { ...result, fileName } : result;
   }
 
-  async checkWorkCopy(token: string): Promise<VaultCopyCheck> {
-    const library = this.deps.vault.library();
-    const target = this.targets.get(token);
-    return {
-      state: library && target?.path ? await checkCopy(library, target.assetId, target.path) : 'not-ready',
-    };
+  checkWorkCopy(token: string): Promise<VaultCopyCheck> {
+    return checkTarget(this.deps.vault, this.targets.get(token));
   }
 
   async revealWorkCopy(token: string): Promise<boolean> {

@@ -1,5 +1,5 @@
-import { lookup, type TextKey } from '@corvel/i18n';
-import { FILE_KINDS, type FileKind, fileKindOf } from '#shared/asset-kind';
+import { lookup } from '@corvel/i18n';
+import { FILE_KIND_LABEL_KEYS, FILE_KINDS, type FileKind, fileKindOf } from '#shared/asset-kind';
 import type { AssetWire, LabelEntry, ProvenanceKind, VaultListing } from '#shared/vault';
 import { nameKey } from '#shared/vault-names';
 import { presetCategoryId } from '#shared/vault-presets';
@@ -65,18 +65,6 @@ export function tagColor(tagId: string): LabelColor {
 }
 
 export const ALL_TAB = 'all';
-
-const FILE_KIND_LABEL_KEYS: Record<FileKind, TextKey> = {
-  document: 'assets.kind.document',
-  image: 'assets.kind.image',
-  video: 'assets.kind.video',
-  audio: 'assets.kind.audio',
-  spreadsheet: 'assets.kind.spreadsheet',
-  presentation: 'assets.kind.presentation',
-  archive: 'assets.kind.archive',
-  program: 'assets.kind.program',
-  other: 'assets.kind.other',
-};
 
 const FILE_KIND_COLORS: Record<FileKind, LabelColor> = {
   document: 'primary',

@@ -139,9 +139,15 @@ export class Catalog {
 
   private reindex(table: TableName, before: unknown, after: unknown): void {
     if (table === 'folders') this.reindexFolder(before as FolderRecord, after as FolderRecord);
-    if (table !== 'assets') return;
-    if (before) this.removeAsset(before as AssetRecord);
-    if (after) this.addAsset(after as AssetRecord);
+    if (table === 'assets') this.reindexAsset(before as AssetRecord, after as AssetRecord);
+  }
+
+  private reindexAsset(before: AssetRecord | undefined, after: AssetRecord | undefined): void {
+    if (before) this.removeAsset(before);
+    if (after) this.addAsset(after);
+    const ifActive = (asset?: AssetRecord) => (asset?.lifecycle === 'active' ? asset : undefined);
+    this.changedLast.change(ifActive(before), ifActive(after));
+    this.importedLast.change(ifActive(before), ifActive(after));
   }
 
   private reindexFolder(before: FolderRecord | undefined, after: FolderRecord | undefined): void {
@@ -162,8 +168,6 @@ export class Catalog {
     this.byOp.set(asset.createdByOp, asset);
     this.assetCount += 1;
     this.totalBytes += asset.content.size;
-    this.changedLast.add(asset);
-    this.importedLast.add(asset);
   }
 
   private removeAsset(asset: AssetRecord): void {
@@ -177,8 +181,6 @@ export class Catalog {
     this.byOp.delete(asset.createdByOp);
     this.assetCount -= 1;
     this.totalBytes -= asset.content.size;
-    this.changedLast.remove(asset);
-    this.importedLast.remove(asset);
   }
 
   private indexOf(folderId: string | null): FolderIndex {

@@ -1,19 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { FILE_KINDS, type FileKind } from '#shared/asset-kind';
+import { FILE_KIND_LABEL_KEYS, FILE_KINDS } from '#shared/asset-kind';
 import { PRESET_TAG_IDS, presetCategoryId } from '#shared/vault-presets';
 import { VAULT_SCHEMA_VERSION, type VaultMeta } from './schema';
-
-const CATEGORY_KEYS: Record<FileKind, TextKey> = {
-  document: 'assets.kind.document',
-  image: 'assets.kind.image',
-  video: 'assets.kind.video',
-  audio: 'assets.kind.audio',
-  spreadsheet: 'assets.kind.spreadsheet',
-  presentation: 'assets.kind.presentation',
-  archive: 'assets.kind.archive',
-  program: 'assets.kind.program',
-  other: 'assets.kind.other',
-};
 
 const TAG_KEYS: Record<(typeof PRESET_TAG_IDS)[number], TextKey> = {
   't-legal': 'assets.tag.legal',
@@ -36,7 +24,7 @@ export function firstMeta(libraryId: string, createdAt: string): VaultMeta {
     folders: {},
     assets: {},
     categories: Object.fromEntries(
-      FILE_KINDS.map((kind) => label(presetCategoryId(kind), CATEGORY_KEYS[kind])),
+      FILE_KINDS.map((kind) => label(presetCategoryId(kind), FILE_KIND_LABEL_KEYS[kind])),
     ),
     tags: Object.fromEntries(PRESET_TAG_IDS.map((id) => label(id, TAG_KEYS[id]))),
   };

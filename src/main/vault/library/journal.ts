@@ -85,6 +85,10 @@ export class Journal {
       await file.truncate(this.bytes);
       await writeFully(file, frame, this.bytes);
       await file.sync();
+    } catch (error) {
+      // After a failed flush it may read as sound until the next power cut, and be counted by an opening before that.
+      await file.truncate(this.bytes).catch(() => undefined);
+      throw error;
     } finally {
       await file.close();
     }

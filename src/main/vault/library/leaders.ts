@@ -11,18 +11,24 @@ export class Leaders<T> {
   list(): readonly T[] {
     if (!this.few) {
       this.few = [];
-      for (const item of this.all()) this.add(item);
+      // The leaders tend to have come last: from there, nearly all others are turned down by one comparison.
+      for (const item of [...this.all()].reverse()) this.add(item);
     }
     return [...this.few];
   }
 
-  add(item: T): void {
+  /** One has come, gone, or taken another's place. */
+  change(before: T | undefined, after: T | undefined): void {
+    if (before && this.few?.includes(before)) {
+      const isStillAmongThem = after && this.order(after, before) <= 0;
+      this.few = isStillAmongThem ? this.few.filter((item) => item !== before) : null;
+    }
+    if (after) this.add(after);
+  }
+
+  private add(item: T): void {
     const { few, limit, order } = this;
     if (!few || (few.length === limit && order(item, few.at(-1)!) >= 0)) return;
     this.few = [...few, item].sort(order).slice(0, limit);
-  }
-
-  remove(item: T): void {
-    if (this.few?.includes(item)) this.few = null;
   }
 }

@@ -96,9 +96,11 @@ export class VaultLibrary {
     return asOneOperation(this.ring.card, async () => {
       await journal.noticeLoss();
       // While the snapshot counts on records that are gone, one that broke off in their place would keep it shut.
-      if (journal.length < this.savedJournalSeq) await this.save();
-      if (op) await journal.append(op, this.nowIso());
-      return this.save(change);
+      if (journal.length < this.savedJournalSeq) await this.save(journal.length);
+      // It counts on no further record before an append has flushed the journal.
+      if (!op) return this.save(this.savedJournalSeq, change);
+      await journal.append(op, this.nowIso());
+      return this.save(journal.length, change);
     });
   }
 
@@ -123,18 +125,18 @@ export class VaultLibrary {
     return this.parts.store.ring.keys.release(keyId);
   }
 
-  private async save(change?: Change): Promise<boolean> {
-    const { store, journal } = this.parts;
+  private async save(journalSeq: number, change?: Change): Promise<boolean> {
+    const { store } = this.parts;
     const head = {
       schemaVersion: VAULT_SCHEMA_VERSION,
       libraryId: store.libraryId,
-      journalSeq: journal.length,
+      journalSeq,
     };
     const staged = this.catalog.stage(head, change);
     const isDurable = await store.save(staged.texts);
     const before = change?.table === 'assets' ? this.catalog.assets.get(change.id) : undefined;
     staged.apply();
-    this.savedJournalSeq = head.journalSeq;
+    this.savedJournalSeq = journalSeq;
     if (change?.table === 'assets' && change.record?.content !== before?.content)
       this.files.forget(change.id);
     return isDurable;
