@@ -25,6 +25,8 @@ export interface PasswordRecoveryPageProps {
   intentDeps?: PageDeps;
   /** Told what came of the reset just before the page shows it. */
   onResult?: (result: RecoveryResult) => void;
+  /** Told when the reset is sent and when it is answered: to leave in between would lose its result. */
+  onResetting?: (resetting: boolean) => void;
 }
 
 const inputIds = {
@@ -45,6 +47,7 @@ export function PasswordRecoveryPage({
   onGoRegister,
   intentDeps = BRIDGE_DEPS,
   onResult,
+  onResetting,
 }: PasswordRecoveryPageProps) {
   const steps = usePhoneSteps({
     inputIds,
@@ -70,8 +73,10 @@ export function PasswordRecoveryPage({
     if (fields.show(errors, ['password', 'confirm'])) return;
     setPasswordNotice(null);
     setResetting(true);
+    onResetting?.(true);
     const answer = await resetPasswordOnce(intentDeps, { phone: phone.trim(), newPassword: password });
     setResetting(false);
+    onResetting?.(false);
     if (answer.ok) return finish('success');
     switch (answer.reason) {
       case 'unknown':

@@ -1,6 +1,7 @@
 import type { TextKey } from '@corvel/i18n';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { AccountActionResult, AccountFailureReason } from '#shared/account';
+import { useCountdown } from '../lib/use-countdown';
 import { hasOtherCharacters, PASSWORD_PATTERN, phoneError, registerErrorKey, SMS_CODE_PATTERN } from './kit';
 import { type FieldErrorControl, useFieldErrors } from './use-field-errors';
 
@@ -179,17 +180,6 @@ export function usePhoneSteps({ inputIds, sendSms, verifySms, refusal }: PhoneSt
       setStep(0);
     },
   };
-}
-
-/** Counts down by one each second; stops at 0 and when the screen is left. */
-function useCountdown(): [number, (seconds: number) => void] {
-  const [seconds, setSeconds] = useState(0);
-  useEffect(() => {
-    if (seconds <= 0) return;
-    const timer = setTimeout(() => setSeconds(seconds - 1), 1000);
-    return () => clearTimeout(timer);
-  }, [seconds]);
-  return [seconds, setSeconds];
 }
 
 function codeError(code: string): TextKey | undefined {

@@ -79,6 +79,7 @@ export const MODULE_REGISTRY: readonly ModuleDescriptor[] = Object.freeze([
     labelKey: 'nav.v12.settings',
     placement: 'bottom',
     icon: SettingsModuleIcon,
+    root: () => import('../settings').then((files) => files.SettingsPage),
     pages: MODULE_PAGES.settings,
   },
 ]);

@@ -1,0 +1,137 @@
+import { lookup, type TextKey } from '@corvel/i18n';
+import { useEffect } from 'react';
+import type { OwnerProof, PinResetFailure } from '#shared/settings';
+import { Alert, Button } from '../../kit';
+import { Actions, Failure, HardwareSection, Note, SettingRow, SettingsForm } from '../parts/layout';
+import { type SmsCodeControl, useAttempt } from '../parts/use-attempt';
+import { useFields } from '../parts/use-fields';
+import { CardPinInput } from './card-pin-input';
+import { OwnerProofForm } from './owner-proof-form';
+import { validateForcedPin } from './pin-rules';
+
+export type ResetPinPhase = 'entry' | 'form' | 'locked' | 'forced' | 'success';
+
+const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
+  'not-ready': 'settings.rpin.error.not-ready',
+  'sms-required': 'settings.rpin.error.sms-required',
+  'sms-invalid': 'settings.rpin.error.sms-invalid',
+  'password-invalid': 'settings.rpin.error.password-invalid',
+  locked: 'settings.rpin.locked',
+  'not-bound': 'settings.rpin.error.not-bound',
+  unreachable: 'settings.rpin.error.unreachable',
+  'pin-invalid': 'activation.pin.error.format',
+  unknown: 'settings.rpin.error.unknown',
+  failed: 'settings.rpin.error.failed',
+};
+
+export interface ResetPinFlowProps {
+  /** The card asks for its PIN. */
+  active: boolean;
+  locked: boolean;
+  /** Kept by the item, which has less to offer while the new PIN is due. */
+  phase: ResetPinPhase;
+  onPhase: (phase: ResetPinPhase) => void;
+}
+
+/** A forgotten PIN: the owner proves who they are, the card gets the factory PIN, and at once a new one. */
+export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowProps) {
+  const { busy, error, clearError, run, sms } = useAttempt(RESET_PIN_ERROR_KEYS);
+  const { settings } = cvlClient;
+  const wasReset = phase === 'forced' || phase === 'success';
+
+  function cancel() {
+    onPhase('entry');
+    clearError();
+  }
+  useEffect(() => {
+    if (!active && !wasReset) cancel();
+  });
+
+  if (!wasReset && !locked && !active) return null;
+  return (
+    <ResetPinSection
+      phase={locked && !wasReset ? 'locked' : phase}
+      busy={busy}
+      error={error}
+      sms={sms(settings.resetPinSms)}
+      onStart={() => onPhase('form')}
+      onCancel={cancel}
+      onReset={async (proof) => (await run(() => settings.resetPin(proof))) && onPhase('forced')}
+      onSetPin={async (pin) => (await run(() => settings.completeResetPin({ pin }))) && onPhase('success')}
+    />
+  );
+}
+
+export interface ResetPinSectionProps {
+  phase: ResetPinPhase;
+  busy: boolean;
+  error: TextKey | undefined;
+  sms: SmsCodeControl;
+  onStart: () => void;
+  onCancel: () => void;
+  onReset: (proof: OwnerProof) => void;
+  onSetPin: (pin: string) => void;
+}
+
+export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: ResetPinSectionProps) {
+  return (
+    <HardwareSection
+      titleKey={phase === 'forced' ? 'settings.rpin.forced.title' : 'settings.rpin.title'}
+      phase={phase}
+      data-testid="rpin"
+    >
+      {phase === 'entry' && (
+        <SettingRow
+          action={
+            <Button size="sm" variant="soft" onClick={onStart} data-testid="rpin-start">
+              {lookup('settings.rpin.start')}
+            </Button>
+          }
+        >
+          <Note>{lookup('settings.rpin.desc')}</Note>
+        </SettingRow>
+      )}
+      {phase === 'locked' && <Note data-testid="rpin-locked">{lookup('settings.rpin.locked')}</Note>}
+      {phase === 'form' && (
+        <OwnerProofForm
+          {...step}
+          bodyKey="settings.rpin.body"
+          submitKey="settings.rpin.confirm"
+          testIds={{
+            sms: 'rpin-sms',
+            getCode: 'rpin-get-code',
+            password: 'rpin-password',
+            cancel: 'rpin-cancel',
+            submit: 'rpin-reset',
+          }}
+          onSubmit={onReset}
+        />
+      )}
+      {phase === 'forced' && <NewPinForm busy={step.busy} error={step.error} onSetPin={onSetPin} />}
+      {phase === 'success' && (
+        <Alert severity="success" data-testid="rpin-success">
+          {lookup('settings.rpin.success')}
+        </Alert>
+      )}
+    </HardwareSection>
+  );
+}
+
+function NewPinForm({ busy, error, onSetPin }: Pick<ResetPinSectionProps, 'busy' | 'error' | 'onSetPin'>) {
+  const { values, field, accepts } = useFields(['next', 'confirm']);
+  return (
+    <SettingsForm
+      onSubmit={() => accepts(validateForcedPin(values.next, values.confirm)) && onSetPin(values.next)}
+    >
+      <Alert severity="warning">{lookup('settings.rpin.forced.body')}</Alert>
+      <CardPinInput {...field('next')} labelKey="settings.pin.field.new" testId="rpin-next" />
+      <CardPinInput {...field('confirm')} labelKey="settings.pin.field.confirm" testId="rpin-confirm" />
+      <Failure error={error} />
+      <Actions>
+        <Button type="submit" variant="filled" loading={busy} data-testid="rpin-set">
+          {lookup('settings.rpin.forced.submit')}
+        </Button>
+      </Actions>
+    </SettingsForm>
+  );
+}
