@@ -1,11 +1,12 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { SpaceCapacityInfo } from '#shared/space';
 import { isFinished } from '#shared/tasks';
 import { PageCard, PageSection } from '../kit';
 import { formatGiB } from '../lib/format-bytes';
 import { type Answer, useAnswer } from '../lib/use-answer';
+import { isFocusLost } from '../lib/use-arrival';
 import { useNavigate } from '../navigation/nav-intent';
 import { CapacityFacts, type CapacityReady } from './capacity-facts';
 import { GrowForm } from './grow-form';
@@ -36,8 +37,15 @@ export function SpaceCapacitySettings() {
     setTaskId(ready?.taskId ?? null);
   }
 
+  // The form gives way to its job, and takes the focused button with it.
+  const root = useRef<HTMLDivElement>(null);
+  const isGrowing = ready !== null && growth !== null && !isFinished(growth.status);
+  useEffect(() => {
+    if (isGrowing && isFocusLost()) root.current?.querySelector('button')?.focus();
+  }, [isGrowing]);
+
   return (
-    <div className="cvl-capacity" data-testid="settings-space-capacity">
+    <div ref={root} className="cvl-capacity" data-testid="settings-space-capacity">
       <PageSection title={lookup('settings.v12.item.space-capacity')}>
         <PageCard className="cvl-capacity__card">
           {ready ? (
@@ -59,7 +67,7 @@ export function SpaceCapacitySettings() {
           />
         )}
       </PageSection>
-      {ready && (!growth || isFinished(growth.status)) && (
+      {ready && !isGrowing && (
         <PageSection title={lookup('settings.cap.section.adjust')}>
           <PageCard className="cvl-capacity__card">
             <GrowForm info={ready} onSubmitted={setTaskId} />

@@ -1,0 +1,38 @@
+import { expect, it, onTestFinished } from 'vitest';
+import { tabTo } from '../client/keyboard';
+import { openKit } from './open-kit';
+
+it('draws few of 5,000 jobs, reaches all by keyboard, and makes room for a detail', async () => {
+  const kit = await openKit();
+  onTestFinished(kit.stop);
+  const { page, errors } = await kit.scene('tasks', 'jobs');
+  const rows = page.getByTestId('tasks-row');
+  /** The name in the focused row, if the row can be seen there. */
+  const seen = () =>
+    page.evaluate(() => {
+      const row = document.activeElement!;
+      const { x, top, bottom } = row.getBoundingClientRect();
+      const inView = [top + 4, bottom - 4].every((y) => row.contains(document.elementFromPoint(x + 40, y)));
+      return inView && row.querySelector('[title]')?.textContent;
+    });
+  await page.getByTestId('tab-finished').click();
+  await tabTo(page, 'tasks-row');
+
+  for (const [key, name] of [
+    ['End', 5000],
+    ['PageUp', 4990],
+    ['Home', 1],
+    ['ArrowDown', 2],
+  ] as const) {
+    await page.keyboard.press(key);
+    await expect.poll(seen, { timeout: 10_000 }).toBe(`资料 ${name}.pdf`);
+    expect(await rows.count()).toBeLessThan(30);
+  }
+
+  await page.keyboard.press('Enter');
+  const detail = (await page.getByTestId('tasks-detail').boundingBox())!;
+  await expect
+    .poll(async () => (await rows.nth(2).boundingBox())!.y)
+    .toBeGreaterThan(detail.y + detail.height);
+  expect(errors).toEqual([]);
+});
