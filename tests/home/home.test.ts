@@ -48,7 +48,8 @@ it('shows what drive, vault and cloud space hold, and nothing of it once the car
   await says('ov-status', lookup('settings.hw.no-card'));
   await part('ov-summary').waitFor({ state: 'detached' });
   await part('ov-quick').waitFor({ state: 'detached' });
-  for (const id of ['messaging', 'workspace', 'vault', 'cloud']) await says(`ov-module-${id}`, lookup('overview.module.hidden'));
+  for (const id of ['messaging', 'workspace', 'vault', 'cloud'])
+    await says(`ov-module-${id}`, lookup('overview.module.hidden'));
 });
 
 it('takes the PIN and opens the drive from the home page', async () => {
@@ -78,20 +79,26 @@ it('tells on its own page that the drive went with the card, and opens it straig
 
 it('offers no opening while the drive grows, and shows the job until the card goes', async () => {
   await vaultIsReady(client);
-  client.card.fault({ fn: 'QCRDExpandVolumeFile', call: 1, how: 'silent' });
+  client.card.fault({ fn: 'QCRDExpandVolumeFile', call: 1, how: 'silent-before' });
   await ask(client, 'space.growCapacity', { targetGiB: 60 });
   await spaceStatusIs(client, { kind: 'not-open' });
-  for (const [page, testId] of [['workspace', 'space-page'], ['overview', 'overview-page']] as const) {
+  for (const [page, testId] of [
+    ['workspace', 'space-page'],
+    ['overview', 'overview-page'],
+  ] as const) {
     await part(`nav-${page}`).click();
     await says(testId, lookup('settings.cap.task.growing-desc'));
-    expect(await part(testId).getByRole('button', { name: lookup('space.action.open') }).count()).toBe(0);
+    expect(
+      await part(testId)
+        .getByRole('button', { name: lookup('space.action.open') })
+        .count(),
+    ).toBe(0);
   }
   await press(lookup('settings.cap.view-task'));
   await says('tasks-row', lookup('tasks.kind.space-grow'));
   await tabTo(client.page, 'tasks-row');
   await client.page.keyboard.press('Enter');
   await says('tasks-detail', lookup('tasks.stage.space-growing'));
-  await client.page.screenshot({path:'/tmp/team/shots/home-real.png'});
 
   client.card.pull();
   await says('tasks-page', lookup('tasks.restricted'));

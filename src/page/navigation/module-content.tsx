@@ -4,12 +4,18 @@ import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { type ComponentType, useEffect, useState } from 'react';
 import type { ModuleId } from '#shared/modules';
 import { Alert, PageFrame } from '../kit';
+import { scrollerOf } from '../lib/scroller';
 import './module-content.css';
 import { ModulePlaceholder } from './module-placeholder';
 import { moduleDescriptorOf, type ScreenLoader } from './module-registry';
 
 /** These manage their own scrolling; the others grow and the content area scrolls. */
 const FULL_HEIGHT: readonly ModuleId[] = ['messaging', 'settings'];
+
+/** All modules share one scroller, which would keep the place of the one before. */
+function startAtTop(content: HTMLElement | null): void {
+  if (content) scrollerOf(content)?.scrollTo({ top: 0 });
+}
 
 /** The screen of the current module. */
 export function ModuleContent() {
@@ -18,12 +24,14 @@ export function ModuleContent() {
   const name = labelKey ? lookup(labelKey) : moduleId;
   return (
     <section
+      key={moduleId}
+      ref={startAtTop}
       className="cvl-module-content"
       data-testid="module-content"
       data-module={moduleId}
       data-full-height={FULL_HEIGHT.includes(moduleId)}
     >
-      {root ? <LoadedScreen key={moduleId} name={name} load={root} /> : <ModulePlaceholder name={name} />}
+      {root ? <LoadedScreen name={name} load={root} /> : <ModulePlaceholder name={name} />}
     </section>
   );
 }

@@ -12,6 +12,7 @@ import {
   StatusCard,
   WorkspaceModuleIcon,
 } from '../kit';
+import { useArrival } from '../lib/use-arrival';
 import { EngineCard } from './engine-card';
 import type { SpaceGrowTaskAlert } from './growth';
 import { GrowthAlert } from './growth-alert';
@@ -44,6 +45,7 @@ export function SpaceStatusView({
   onOpenCapacity,
   onViewTask,
 }: SpaceStatusViewProps) {
+  const arrival = useArrival();
   const { state } = view;
   const { tone, busy, action: offered } = SPACE_STATE_PRESENTATION[state];
   const { title, desc } = SPACE_STATE_TEXTS[state];
@@ -52,6 +54,7 @@ export function SpaceStatusView({
 
   return (
     <PageFrame
+      {...arrival}
       title={lookup('space.page.title')}
       subtitle={lookup('space.page.subtitle')}
       data-testid="space-page"

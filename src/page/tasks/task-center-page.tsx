@@ -12,6 +12,7 @@ import {
   TasksModuleIcon,
 } from '../kit';
 import { sameData } from '../lib/same-data';
+import { useArrival } from '../lib/use-arrival';
 import { useNavigate } from '../navigation/nav-intent';
 import './task-center-page.css';
 import { sortTasks, type TaskFilter, type TaskTab, tasksIn } from './task-list';
@@ -41,6 +42,7 @@ function outlineOf(snapshot: TaskSnapshot, chosen: TaskFilter) {
 /** The long jobs of this computer. What a button did shows with the next snapshot. */
 export function TaskCenterPage() {
   const { atoms } = useRuntime();
+  const arrival = useArrival();
   const [tab, setTab] = useState<TaskTab>('open');
   const [chosen, setChosen] = useState<TaskFilter>('all');
   const { kind, partial, hasSpaceJob, filter, open, finished } = useAtomSelector(
@@ -52,6 +54,7 @@ export function TaskCenterPage() {
 
   return (
     <PageFrame
+      {...arrival}
       title={lookup('nav.v12.tasks')}
       subtitle={lookup('tasks.subtitle')}
       data-testid="tasks-page"
