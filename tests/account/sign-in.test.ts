@@ -19,6 +19,9 @@ async function start(server: true | Server): Promise<Client> {
 
 const see = (page: Page, testId: string) => page.getByTestId(testId).waitFor();
 
+/** These accounts have no card yet, so setup is the first thing they are shown. */
+const seeSignedIn = (page: Page) => see(page, 'activation-intro');
+
 /** From the phone number's field on. */
 async function signIn(page: Page, password: string, { remember = false } = {}): Promise<void> {
   await see(page, 'login-form');
@@ -73,7 +76,7 @@ it('takes a newcomer through the whole life of an account by keyboard alone', {
   await pressButton(client.page, 'register-create');
   await see(client.page, 'register-success');
   await pressButton(client.page, 'register-enter-overview');
-  await see(client.page, 'app-shell');
+  await seeSignedIn(client.page);
 
   expect(await client.invoke('settings.logout')).toMatchObject({ result: { ok: true } });
   await signIn(client.page, 'wrong123');
@@ -88,16 +91,16 @@ it('takes a newcomer through the whole life of an account by keyboard alone', {
   await tabTo(client.page, 'login-remember');
   await client.page.keyboard.press('Space');
   await pressButton(client.page, 'login-submit');
-  await see(client.page, 'app-shell');
+  await seeSignedIn(client.page);
   await client.restart();
-  await see(client.page, 'app-shell');
+  await seeSignedIn(client.page);
   expect(await client.invoke('account.validate')).toMatchObject({
     result: { authState: 'Authenticated', maskedPhone: '138****0001' },
   });
 
   const second = await start(client.server);
   await signIn(second.page, 'abcd1234');
-  await see(second.page, 'app-shell');
+  await seeSignedIn(second.page);
   await client.invoke('settings.logout');
   await see(client.page, 'login-form');
   await pressButton(client.page, 'login-go-recover');
@@ -108,7 +111,7 @@ it('takes a newcomer through the whole life of an account by keyboard alone', {
   await see(client.page, 'recover-success');
   await pressButton(client.page, 'recover-back-to-login');
   await signIn(client.page, 'wxyz6789');
-  await see(client.page, 'app-shell');
+  await seeSignedIn(client.page);
 
   // It learns of it with its next request.
   await second.invoke('account.validate');
@@ -121,7 +124,7 @@ it('says clearly why nobody could be signed in, and keeps what was typed', async
   await createAccount(client);
   await client.invoke('settings.logout');
   await signIn(page, 'abcd1234');
-  await see(page, 'app-shell');
+  await seeSignedIn(page);
   await client.invoke('settings.logout');
 
   const error = page.getByTestId('login-error');
@@ -146,7 +149,7 @@ it('says clearly why nobody could be signed in, and keeps what was typed', async
   await outage(lookup('auth.login.error.unknown'), { limitMs: 18_000 });
 
   await pressButton(page, 'login-submit');
-  await see(page, 'app-shell');
+  await seeSignedIn(page);
 });
 
 it.each([
@@ -225,7 +228,7 @@ it.each([
   await page.keyboard.press('Enter');
   await see(page, 'register-success');
   await pressButton(page, 'register-enter-overview');
-  await see(page, 'app-shell');
+  await seeSignedIn(page);
 
   await client.invoke('settings.logout');
   await see(page, 'login-form');
@@ -239,6 +242,6 @@ it.each([
   await focusIsOn('login-remember');
   await look('not-signed-in');
   await page.keyboard.press('Enter');
-  await see(page, 'app-shell');
+  await seeSignedIn(page);
   expect(tops.size).toBe(1);
 });

@@ -57,6 +57,12 @@ export async function giveCardInService(client: Client, phone = PHONE): Promise<
   await eventually(async () => expect(await ask(client, 'space.recheckStatus')).toEqual(needsSpace));
 }
 
+/** The wizard opens by itself once after a sign-in, when the card or this computer isn't set up. */
+export async function leaveWizard({ page }: Client): Promise<void> {
+  await page.getByTestId('activation-later').click();
+  await page.getByTestId('app-shell').waitFor();
+}
+
 /** Takes setup up to the point where it proposes a space, for a card that is in service. */
 export async function proposeSpace(client: Client): Promise<{ capacityGb: number; drive: string }> {
   expect(await ask(client, 'activation.detect')).toMatchObject({ outcome: 'already-current-account' });
@@ -96,6 +102,7 @@ export async function startInService({
   try {
     await signUp(client, phone);
     await giveCardInService(client, phone);
+    await leaveWizard(client);
     expect(await ask(client, 'activation.buildSpace', await proposeSpace(client))).toMatchObject({
       ok: true,
     });

@@ -144,6 +144,7 @@ it('moves to a replacement card, and refuses the old one as retired', async () =
     state: 'completed',
     areas: { space: 'none' },
   });
+  expect(await ask(client, 'recovery.current')).toEqual({ state: 'none' });
 
   client.card.swap();
   expect(await ask(client, 'activation.detect')).toMatchObject({ blockedReason: 'retired' });

@@ -30,7 +30,8 @@ export function recoveryHandlers({
     'recovery.current': async () => {
       const current = await client.currentCase();
       if (!current.ok) return { state: 'unknown' };
-      if (current.value === null) return { state: 'none' };
+      // An earlier recovery is no sign that a new application has arrived.
+      if (current.value === null || current.value.state === 'completed') return { state: 'none' };
       const { caseId, createdAt } = current.value;
       return { state: 'found', caseId, createdAt };
     },

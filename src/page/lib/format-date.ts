@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 
 const twoDigits = (value: number): string => String(value).padStart(2, '0');
+const clockTimeOf = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`;
 
 /** In this computer's time zone. Both are empty for a text that is no time. */
 export function formatAssetDate(iso: string): { date: string; time: string } {
@@ -8,8 +9,16 @@ export function formatAssetDate(iso: string): { date: string; time: string } {
   if (Number.isNaN(at.getTime())) return { date: '', time: '' };
   return {
     date: lookup('assets.list.date', { y: at.getFullYear(), m: at.getMonth() + 1, d: at.getDate() }),
-    time: `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`,
+    time: clockTimeOf(at),
   };
+}
+
+/** To the minute, for a record that may be quoted; null for a time that can't be read. */
+export function formatRecordTime(iso: string | null, dateSeparator: '-' | '/'): string | null {
+  const at = new Date(iso ?? Number.NaN);
+  if (Number.isNaN(at.getTime())) return null;
+  const day = [at.getFullYear(), twoDigits(at.getMonth() + 1), twoDigits(at.getDate())].join(dateSeparator);
+  return `${day} ${clockTimeOf(at)}`;
 }
 
 export function formatAssetDateTime(iso: string): string {

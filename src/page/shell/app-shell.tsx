@@ -1,14 +1,23 @@
 import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { lazy, type ReactNode, Suspense } from 'react';
-import { useSetupNeedWatcher } from '../activation/use-setup-need-watcher';
+import { ActivationWizard, activationPreviewPage, useSetupNeedWatcher } from '../activation';
 import { AuthPage } from '../auth';
-import { Alert } from '../kit';
+import {
+  Alert,
+  closeDataRecovery,
+  dismissActivationWizard,
+  openDataRecovery,
+  useActivationWizardOpen,
+  useDataRecoveryOpen,
+} from '../kit';
 import { ModuleContent } from '../navigation/module-content';
 import { resolveShellRoute } from '../navigation/shell-route';
 import { NoticeFeeder } from '../notices/notice-feeder';
 import { NotificationDrawer } from '../notices/notification-drawer';
+import { OnboardShell } from '../onboard';
 import { OverlayHost } from '../overlay/overlay-host';
+import { DataRecoveryEntry } from '../recovery';
 import { type ProjectionSpine, useProjectionSpine } from '../runtime/use-projection-spine';
 import './app-shell.css';
 import { AuthShell } from './auth-shell';
@@ -44,8 +53,48 @@ export function AppShell() {
         </>
       );
     case 'product':
-      return <ProductShell spine={spine} />;
+      return <SignedIn spine={spine} />;
   }
+}
+
+/** Data recovery and setup take the whole window, in this order. */
+function SignedIn({ spine }: { spine: ProjectionSpine }) {
+  const recoveryOpen = useDataRecoveryOpen();
+  const wizardOpen = useActivationWizardOpen();
+  const previewing = cvlClientDev.onboardPreview !== '';
+  if (!previewing && !recoveryOpen && !wizardOpen) return <ProductShell spine={spine} />;
+  return (
+    <>
+      {recoveryOpen && !previewing ? <DataRecovery /> : <Setup />}
+      <OverlayHost />
+    </>
+  );
+}
+
+function DataRecovery() {
+  const { atoms } = useRuntime();
+  const maskedPhone = useAtomSelector(atoms.get('account.state'), (account) => account.maskedPhone);
+  return (
+    <OnboardShell>
+      <DataRecoveryEntry maskedPhone={maskedPhone} onExit={closeDataRecovery} />
+    </OnboardShell>
+  );
+}
+
+function Setup() {
+  const presence = useAtomValue(useRuntime().atoms.get('card.presence'));
+  const { onboardPreview } = cvlClientDev;
+  if (onboardPreview !== '') {
+    return <ActivationWizard initialPage={activationPreviewPage(onboardPreview)} presence={presence} />;
+  }
+  return (
+    <ActivationWizard presence={presence} onExit={dismissActivationWizard} onVerifyData={goVerifyData} />
+  );
+}
+
+function goVerifyData(): void {
+  dismissActivationWizard();
+  openDataRecovery();
 }
 
 function ProductShell({ spine }: { spine: ProjectionSpine }) {

@@ -2,12 +2,12 @@ import type { AccountActionResult } from '#shared/account';
 import type { CvlClient } from '#shared/cvl-client';
 
 /** What a page needs of the outside: the page bridge, or what a test puts in its place. */
-export interface PageDeps {
-  bridge: Pick<CvlClient, 'account'>;
+export interface PageDeps<Family extends keyof CvlClient = 'account'> {
+  bridge: Pick<CvlClient, Family>;
 }
 
 /** The bridge itself, asked for at the moment of use. */
-export const BRIDGE_DEPS: PageDeps = {
+export const BRIDGE_DEPS: PageDeps<keyof CvlClient> = {
   get bridge() {
     return cvlClient;
   },

@@ -1,0 +1,82 @@
+import type { RecoveryCardAccess, RecoveryFindings } from '#shared/recovery';
+import { PHONE_LABEL } from '../../activation/setup-answers';
+import { openDataRecovery } from '../../kit';
+import { OnboardShell } from '../../onboard';
+import { DataRecoveryRequestView } from '../../recovery/data-recovery-request';
+import { Findings } from '../../recovery/recovery-verify-page';
+import { type DataRecoveryStep, useApplication } from '../../recovery/use-application';
+import type { RecoveryVerifyState } from '../../recovery/use-verification';
+import type { Answers } from '../../runtime/bridge-stand-in';
+import type { Scene, Section } from '../section';
+
+const nothing = () => undefined;
+const CASE = { caseId: 'RC-20261226-0042', createdAt: '2026-12-26T09:05:00Z' };
+const FOUND: RecoveryFindings = {
+  areas: { space: 'none', vault: 'ok', conversation: 'ok', cloud: 'ok' },
+  materials: 'ready',
+};
+const COMPLETED = {
+  state: 'completed',
+  record: { caseId: CASE.caseId, completedAt: CASE.createdAt },
+  ...FOUND,
+} as const;
+
+const ANSWERS: Answers = {
+  'account.state': () => ({ authState: 'mock', maskedPhone: PHONE_LABEL }),
+  'recovery.sendSms': () => ({ ok: true }),
+  'recovery.submit': () => ({ state: 'created', ...CASE }),
+  'recovery.verify': () => COMPLETED,
+  'space.verifyPin': () => ({ ok: true }),
+};
+
+const entered = (entry: NonNullable<Answers['recovery.entry']>): Scene => ({
+  answers: { ...ANSWERS, 'recovery.entry': entry },
+  prepare: openDataRecovery,
+});
+
+const verifying = (access: RecoveryCardAccess) => entered(() => ({ state: 'verify', access }));
+
+function Applying({ at }: { at: DataRecoveryStep }) {
+  const application = { ...useApplication(cvlClient.recovery), at, problemType: 'lost' as const };
+  return (
+    <OnboardShell>
+      <DataRecoveryRequestView application={application} maskedPhone={PHONE_LABEL} onExit={nothing} />
+    </OnboardShell>
+  );
+}
+
+const applying = (at: DataRecoveryStep): Scene => ({ Screen: () => <Applying at={at} /> });
+
+const found = (result: RecoveryVerifyState['result'], running = false): Scene => ({
+  Screen: () => (
+    <OnboardShell>
+      <Findings
+        state={{ access: 'verified', looking: false, running, result }}
+        onVerify={nothing}
+        onExit={nothing}
+      />
+    </OnboardShell>
+  ),
+});
+
+export const section: Section = {
+  title: 'Data recovery',
+  scenes: {
+    loading: entered(() => new Promise(nothing)),
+    apply: entered(() => ({ state: 'apply' })),
+    review: applying({ step: 'review' }),
+    expired: applying({ step: 'review', note: 'expired' }),
+    created: applying({ step: 'result', result: { kind: 'created', ...CASE } }),
+    open: applying({ step: 'result', result: { kind: 'open' } }),
+    unknown: applying({ step: 'result', result: { kind: 'unknown' } }),
+    'verify-no-card': verifying('blocked'),
+    'verify-pin': verifying('pin-required'),
+    'verify-running': found(null, true),
+    'verify-incomplete': found({
+      state: 'incomplete',
+      areas: { ...FOUND.areas, space: 'incomplete', cloud: 'unknown' },
+      materials: 'pending',
+    }),
+    'verify-completed': found(COMPLETED),
+  },
+};

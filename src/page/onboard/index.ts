@@ -1,0 +1,12 @@
+export { Facts } from './facts';
+export { OnboardShell } from './onboard-shell';
+export {
+  EMPTY_LABEL,
+  MainAction,
+  OtherAction,
+  StatusLine,
+  StepPage,
+  type StepPageProps,
+  WayBack,
+} from './step-page';
+export { useOnEntry, useWhileShown } from './visit';

@@ -1,0 +1,1 @@
+export { DataRecoveryEntry } from './data-recovery-entry';
