@@ -137,6 +137,19 @@ describe('a retrieve', () => {
     vi.spyOn(windowsFiles, 'rename').mockRejectedValueOnce(systemError('EIO')),
   ];
 
+  it('goes on without a download after the card was pulled while it decrypted', async () => {
+    const target = cloud.newPath('copy.pdf');
+    const back = new Promise((resolve) =>
+      cloud.onProgress('decrypting', MIB, () => resolve(cloud.pullAndInsertCard())),
+    );
+    const id = await cloud.startRetrieve(file.id, target);
+    await back;
+    await vi.waitFor(() => expect(beside(target)).toEqual([]), WAIT);
+    const ranges = cloud.watchRequests('GET', /content$/);
+    expect([await resume(id), holdsFile(target), ranges()]).toEqual(['completed', true, []]);
+    await cloud.items();
+  });
+
   it('throws a damaged download away, and fetches it anew', async () => {
     const target = cloud.newPath('copy.pdf');
     flipBit();

@@ -58,6 +58,19 @@ export async function startCloud(tuning = QUICK) {
     ...user,
     ...{ encryption, server, tasks, memory, levers, cloud, vault, verify, verifyAnew },
     userId: session.userId,
+    /** As in the client: access ends, the list of jobs is withdrawn, and both come back with the card. */
+    async pullAndInsertCard(): Promise<void> {
+      const noticed = (type: string) =>
+        vi.waitUntil(() => encryption.watched.events.at(-1)?.type === type, WAIT);
+      program.card.pull();
+      verify(null);
+      tasks.detach();
+      await noticed('removed');
+      program.card.insert();
+      await noticed('inserted');
+      await verifyAnew();
+      await tasks.attach(memory.scope);
+    },
     until: (id: string, fits: (view: TaskView) => boolean) => vi.waitUntil(() => fits(tasks.view(id)!), WAIT),
     /** Status and reason, once the job has stopped. */
     outcome: (id: string) => tasks.wait(id).then((view) => [view?.status, view?.reason].join(' ').trim()),

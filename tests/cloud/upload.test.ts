@@ -162,6 +162,32 @@ it.each<[TaskStage, number, TaskAction, string]>([
   await expectStored(bytes);
 });
 
+it('keeps no ciphertext when it is paused before its first checkpoint', async () => {
+  const { path, bytes } = cloud.newFile(10);
+  const id = await upload(path);
+  await cloud.tasks.control(id, 'pause');
+  expect([await cloud.outcome(id), cloud.temporaries()]).toEqual([
+    'paused tasks.reason.paused-encrypting',
+    [],
+  ]);
+  expect(await resume(id)).toBe('completed');
+  await expectStored(bytes);
+});
+
+it.each(['encrypting', 'uploading'] as const)('goes on after the card was pulled while %s', async (stage) => {
+  const { path, bytes } = cloud.newFile(6 * MIB);
+  const parts = cloud.watchRequests('PUT', /parts/);
+  const back = new Promise((resolve) =>
+    cloud.onProgress(stage, 2 * MIB, () => resolve(cloud.pullAndInsertCard())),
+  );
+  const taskId = await upload(path);
+  await back;
+  expect(await cloud.ask('cloud.checkUpload', { taskId })).toMatchObject({ state: 'failed' });
+  expect(await resume(taskId)).toBe('completed');
+  expect(partNumbers(parts())).toEqual([1, 2, 3, 4, 5, 6, 7]);
+  await expectStored(bytes);
+});
+
 it('waits for a server that has gone in mid-upload, and then sends only what is missing', async () => {
   const { path, bytes } = cloud.newFile(9 * MIB);
   let stopped = Promise.resolve();

@@ -34,6 +34,7 @@ export async function openKit(): Promise<OpenKit> {
       const errors: string[] = [];
       page.on('pageerror', (error) => errors.push(error.message));
       await page.goto(`${server.url}?${new URLSearchParams({ section, scene })}`);
+      await page.locator('body[data-staged]').waitFor({ state: 'attached' });
       return { page, errors };
     },
     closePages: async () => {

@@ -11,6 +11,7 @@ export * from './name-dialogs';
 export { DEFAULT_QUICK_VIEW_KINDS, QuickViewDrawer } from './quick-view-drawer';
 export type { RowMenuItem, RowMenuSpec } from './row-menu';
 export { FileIcon } from './row-parts';
+export { SizeFormat } from './size-format';
 export * from './tags';
 export * from './use-asset-preview';
 export type { AssetListProps } from './use-row-control';

@@ -21,7 +21,7 @@ export function stage({ answers = {}, module = 'overview', prepare, Screen }: Sc
   bridge.install();
   const runtime = createClientRuntime();
   runtime.atoms.get('nav.section').set(module);
-  prepare?.();
+  void Promise.resolve(prepare?.()).then(() => document.body.setAttribute('data-staged', ''));
   return (
     <RuntimeProvider runtime={runtime}>
       {Screen ? <Connected Screen={Screen} /> : <AppShell />}

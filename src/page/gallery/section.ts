@@ -16,8 +16,8 @@ export interface Scene {
   /** A function where an answer has to send events too. */
   answers?: Answers | ((bridge: BridgeStandIn) => Answers);
   module?: ModuleId;
-  /** Runs before the first drawing: to leave a signal for the screen, say. */
-  prepare?: () => void;
+  /** Runs before the first drawing: to leave a signal for the screen, say. The scene stands once it has settled. */
+  prepare?: () => unknown;
   /** Shown in place of the whole shell. */
   Screen?: ComponentType;
 }

@@ -8,7 +8,7 @@ export function isFocusLost(): boolean {
 }
 
 /** Never a button that confirms something: the key that led here may be pressed once more. */
-const FIRST_STEPS = 'form input:not([readonly]), .cvl-source-card, .cvl-status-card__action';
+const FIRST_STEPS = 'form input:not([readonly]), .cvl-source-card:enabled, .cvl-status-card__action';
 
 /**
  * For the frame of a page that takes another's place, or changes its whole content with `place`: it starts at its top,

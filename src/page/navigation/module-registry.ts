@@ -64,6 +64,7 @@ export const MODULE_REGISTRY: readonly ModuleDescriptor[] = Object.freeze([
     labelKey: 'nav.v12.cloud',
     placement: 'main',
     icon: CloudModuleIcon,
+    root: () => import('../cloud').then((files) => files.CloudPage),
     pages: MODULE_PAGES.cloud,
   },
   {

@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import type { CloudStatus } from '#shared/cloud';
+import { isCloudGated } from '../../cloud/is-cloud-gated';
 import { usedPercent } from '../../kit';
 import { formatDecimalBytes } from '../../lib/format-bytes';
 import { type Answer, useAnswer } from '../../lib/use-answer';
@@ -8,12 +9,8 @@ import type { ModuleState, OverviewSummary } from '../overview-model';
 
 export type CloudShare = Answer<CloudStatus> | 'restricted';
 
-/** The vault's status also tells whether the card allows access; the vault itself isn't needed. */
 export function useCloudShare(): CloudShare {
-  const isGated = useAtomSelector(
-    useRuntime().atoms.get('vault.status'),
-    ({ kind }) => kind === 'card' || kind === 'pin-required',
-  );
+  const isGated = useAtomSelector(useRuntime().atoms.get('vault.status'), isCloudGated);
   const status = useAnswer(isGated ? null : 'verified', () => cvlClient.cloud.status());
   return isGated ? 'restricted' : status;
 }

@@ -1,0 +1,110 @@
+import { lookup, type TextKey } from '@corvel/i18n';
+import { useEffect, useRef, useState } from 'react';
+import type { CloudQuota, CloudStartFailure } from '#shared/cloud';
+import { splitCloudName } from '#shared/cloud-names';
+import { fileNameOf } from '#shared/vault-names';
+import { DetailField, DetailFields, FileFacts, FileNameField, FlowForm, nameErrorKey } from '../files';
+import { Button, Verbatim } from '../kit';
+import { reveal } from '../lib/reveal';
+import { TaskProgress } from '../tasks/task-progress';
+import { CloudAlert } from './cloud-dialogs';
+import { sizeText } from './cloud-model';
+import type { UploadSource } from './upload-sources';
+import { progressViewOf, type TaskPoll } from './use-task-poll';
+
+/** `fileName` with its extension. */
+export type UploadPick = { fileName: string; size: number } & (
+  | { source: 'local' | 'space'; token: string }
+  | { source: 'assets'; assetId: string }
+);
+
+const UPLOAD_SOURCE_KEYS: Readonly<Record<UploadSource, TextKey>> = {
+  local: 'cloud.import.source.local',
+  space: 'cloud.import.source.space',
+  assets: 'cloud.import.source.assets',
+};
+
+export interface UploadFormProps {
+  picked: UploadPick;
+  parentId: string | null;
+  folderName: string;
+  quota: CloudQuota | null;
+  job: TaskPoll;
+  onRepick: () => void;
+}
+
+/** What will be uploaded, where to and under which name; then how far it has come. */
+export function UploadForm({ picked, parentId, folderName, quota, job, onRepick }: UploadFormProps) {
+  const { base, ext } = splitCloudName(picked.fileName);
+  const [name, setName] = useState(base);
+  const [refusal, setRefusal] = useState<CloudStartFailure | null>(null);
+  const task = job.run?.task;
+  const isBusy = job.isRunning || job.isAsking;
+  const isTooLarge = quota !== null && picked.size > Math.max(0, quota.availableBytes);
+  const canStart = !isTooLarge && name.trim() !== '';
+  const nameKey = refusal && (refusal === 'name-taken' ? 'cloud.name-taken' : nameErrorKey(refusal));
+  const errorKey = isTooLarge ? 'cloud.upload.quota' : refusal && (nameKey ?? 'cloud.upload.failed');
+
+  // After the page has gone to its top: in a low window the bars would lie below the view.
+  const progress = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (job.isRunning) reveal(progress.current);
+  }, [job.isRunning]);
+
+  async function start() {
+    if (!canStart || isBusy) return;
+    const target = { parentId, name: fileNameOf(name.trim(), ext) };
+    const request =
+      picked.source === 'assets'
+        ? cvlClient.cloud.startUploadFromAsset({ assetId: picked.assetId, ...target })
+        : cvlClient.cloud.startUpload({ token: picked.token, ...target });
+    setRefusal(null);
+    setRefusal(await job.start(request));
+  }
+
+  return (
+    <>
+      <CloudAlert text={errorKey && lookup(errorKey)} />
+      <FlowForm
+        onSubmit={start}
+        buttons={
+          <>
+            <Button disabled={isBusy} onClick={onRepick}>
+              {lookup('assets.import.repick')}
+            </Button>
+            <Button type="submit" variant="filled" disabled={!canStart} loading={isBusy}>
+              {lookup(job.isRunning ? 'cloud.upload.running' : 'cloud.action.import')}
+            </Button>
+          </>
+        }
+      >
+        <FileFacts
+          name={picked.fileName}
+          extension={ext}
+          size={sizeText(picked.size)}
+          source={lookup(UPLOAD_SOURCE_KEYS[picked.source])}
+        />
+        <FileNameField
+          label={lookup('cloud.upload.name')}
+          extension={ext}
+          value={name}
+          readOnly={isBusy}
+          error={nameKey !== null}
+          onChange={({ target }) => {
+            setName(target.value);
+            if (nameKey) setRefusal(null);
+          }}
+        />
+        <DetailFields>
+          <DetailField label={lookup('cloud.upload.to')} value={<Verbatim>{folderName}</Verbatim>} />
+          <DetailField label={lookup('cloud.upload.available')} value={sizeText(quota?.availableBytes)} />
+        </DetailFields>
+        {task?.state === 'running' && (
+          <div ref={progress}>
+            <TaskProgress task={progressViewOf(task)} />
+          </div>
+        )}
+      </FlowForm>
+    </>
+  );
+}
