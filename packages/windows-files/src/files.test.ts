@@ -38,6 +38,17 @@ describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders
     expect(await files.volumeStats('M:\\final.pdf')).toEqual({ totalBytes: 1000, freeBytes: 994 });
   });
 
+  it('tells the free room while files come and go', async () => {
+    for (let round = 0; round < 20; round++) {
+      let isWriting = true;
+      const written = files.writeFileAtomic('M:\\meta', new Uint8Array(1)).finally(() => {
+        isWriting = false;
+      });
+      while (isWriting) expect((await files.volumeStats('M:\\')).freeBytes).toBeGreaterThan(990);
+      await written;
+    }
+  });
+
   it('removes what a kill left of atomic writes, but nothing else and none under way', async () => {
     await files.mkdir('M:\\card');
     for (const name of ['.w-0123456789ab.tmp', '.w-notes.tmp'])

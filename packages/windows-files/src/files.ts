@@ -48,7 +48,9 @@ function sameDrive(from: string, to: string): void {
 async function folderBytes(folder: string): Promise<number> {
   let sum = 0;
   for (const entry of await fs.readdir(folder, { withFileTypes: true, recursive: true })) {
-    if (entry.isFile()) sum += bytesOnDisk(await fs.stat(join(entry.parentPath, entry.name)));
+    // One that has gone since it was listed, as the temporary file of a write does, takes no room.
+    const stats = entry.isFile() && (await fs.stat(join(entry.parentPath, entry.name)).catch(() => null));
+    if (stats) sum += bytesOnDisk(stats);
   }
   return sum;
 }

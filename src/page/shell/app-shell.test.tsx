@@ -2,7 +2,7 @@
 import { lookup } from '@corvel/i18n';
 import type { Runtime } from '@corvel/page-runtime';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { Profiler, StrictMode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -151,7 +151,7 @@ describe('AppShell', () => {
       'space.recheckConnection': () => new Promise<SpaceStatus>((resolve) => (answer = resolve)),
     });
     await userEvent.click(await screen.findByTestId('status-device'));
-    const action = await screen.findByRole('button', {
+    const action = await within(screen.getByTestId('card-status-drawer')).findByRole('button', {
       name: lookup('drawer.card-status.action.recheck-connection'),
     });
     await userEvent.dblClick(action);

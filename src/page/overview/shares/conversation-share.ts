@@ -6,6 +6,7 @@ import type {
   ConversationStatus,
   PendingSendSummary,
 } from '#shared/conversation';
+import { conversationDisplayName } from '../../conversation/names';
 import { type Answer, useAnswer } from '../../lib/use-answer';
 import {
   type AttentionItem,
@@ -104,7 +105,7 @@ export function buildAttentionItems(
 }
 
 const nameOf = (person?: { remark: string | null; displayName: string | null }) =>
-  person?.remark || person?.displayName || undefined;
+  (person && conversationDisplayName(person.remark, person.displayName)) || undefined;
 
 /** Sends, requests and the profile, as far as they haven't settled. */
 export function conversationWork(
