@@ -1,6 +1,6 @@
 import { lookup } from '@corvel/i18n';
 import { FILE_KIND_LABEL_KEYS, FILE_KINDS, type FileKind, fileKindOf } from '#shared/asset-kind';
-import type { AssetWire, LabelEntry, ProvenanceKind, VaultListing } from '#shared/vault';
+import type { AssetWire, FolderWire, LabelEntry, ProvenanceKind, VaultListing } from '#shared/vault';
 import { nameKey } from '#shared/vault-names';
 import { presetCategoryId } from '#shared/vault-presets';
 import type { TabItem } from '../kit';
@@ -29,11 +29,12 @@ export function assetToRow({ folderId, ...asset }: AssetWire): VaultListRow {
   return { ...asset, kind: 'file', parentId: folderId };
 }
 
+export function folderToRow(folder: FolderWire): VaultListRow {
+  return { ...folder, kind: 'folder', extension: '', size: null };
+}
+
 export function listingToRows({ folders, assets }: VaultListing): VaultListRow[] {
-  return [
-    ...folders.map((folder): VaultListRow => ({ ...folder, kind: 'folder', extension: '', size: null })),
-    ...assets.map(assetToRow),
-  ];
+  return [...folders.map(folderToRow), ...assets.map(assetToRow)];
 }
 
 export function rowTypeLabel(row: VaultListRow): string {

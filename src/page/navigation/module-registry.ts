@@ -57,6 +57,7 @@ export const MODULE_REGISTRY: readonly ModuleDescriptor[] = Object.freeze([
     labelKey: 'nav.v12.vault',
     placement: 'main',
     icon: VaultModuleIcon,
+    root: () => import('../vault/vault-screen').then((files) => files.loadVaultScreen()),
     pages: MODULE_PAGES.vault,
   },
   {

@@ -1,0 +1,90 @@
+import { MIB } from '#shared/storage-sizes';
+import type { VaultStatus } from '#shared/vault';
+import type { Answers } from '../../runtime/bridge-stand-in';
+import { manyFiles, SAMPLE_SOURCE, sampleVault } from '../sample-vault';
+import type { Scene, Section } from '../section';
+
+/** The scene's first steps: each presses the element that the selector finds, once it is there; "open" twice. */
+function walk(steps: readonly string[]): void {
+  const [step, ...rest] = steps;
+  if (step === undefined) return;
+  const selector = step.replace(/^open /, '');
+  const element = document.querySelector<HTMLElement>(selector);
+  if (element && selector === step) element.click();
+  else element?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
+  setTimeout(() => walk(element ? rest : steps), 20);
+}
+
+const scene = (steps: readonly string[], answers: Answers = {}): Scene => ({
+  module: 'vault',
+  answers: () => ({ ...sampleVault(), ...answers }),
+  prepare: () => walk(steps),
+});
+
+const blocked = (status: VaultStatus) => scene([], { 'vault.status': () => status });
+const never = () => new Promise<never>(() => undefined);
+
+const FOLDER = ['[data-testid="vault-home-page"] .cvl-page-section__action button'];
+const TABLE = [...FOLDER, '.cvl-view-switch__button:last-child'];
+const detail = (fileName: string) => [...FOLDER, `open [title="${fileName}"]`];
+const LEASE = detail('房屋租赁合同.pdf');
+const SUBMIT = 'form [type="submit"]';
+const IMPORT = ['[data-testid="vault-import-open"]', '[data-testid="import-source-local"]'];
+const REPLACE = [...LEASE, '[data-testid="vault-detail-replace"]', '[data-testid="replace-source-local"]'];
+const EXPORT = [...LEASE, '[data-testid="vault-detail-export"]'];
+const WORK = [...LEASE, '[data-testid="vault-detail-work"]'];
+
+export const section: Section = {
+  title: 'Vault',
+  scenes: {
+    'no-card': blocked({ kind: 'card', card: { kind: 'no-card' } }),
+    'pin-required': blocked({ kind: 'pin-required' }),
+    'read-failed': blocked({ kind: 'read-failed' }),
+    empty: blocked({ kind: 'ready', empty: true }),
+    home: scene([]),
+    'disk-low': scene([], {
+      'vault.storage': () => ({
+        state: 'ready',
+        assetBytes: null,
+        hostFreeBytes: 400 * MIB,
+        hostLabel: 'install',
+      }),
+    }),
+    cards: scene(FOLDER),
+    table: scene(TABLE),
+    'quick-view': scene([...TABLE, '[title="全家福2026.jpg"]']),
+    'empty-folder': scene([...FOLDER, 'open [title="Foods"]']),
+    'new-folder': scene([...FOLDER, '.cvl-folder-tools > .cvl-button']),
+    '100-rows': { ...scene(FOLDER), answers: () => sampleVault(manyFiles(100)) },
+    '10000-rows': { ...scene(FOLDER), answers: () => sampleVault(manyFiles(10_000)) },
+    pdf: scene(LEASE),
+    picture: scene(detail('全家福2026.jpg')),
+    text: scene(detail('会议纪要.txt')),
+    'no-preview': scene(detail('报税工具安装程序.exe')),
+    unreadable: scene(LEASE, { 'vault.preview': () => ({ ok: false, reason: 'unreadable' }) }),
+    delete: scene([...LEASE, '[data-testid="vault-detail-delete"]']),
+    'open-with-app': scene([...LEASE, '[data-testid="vault-detail-open"]']),
+    'import-source': scene(IMPORT.slice(0, 1)),
+    'import-form': scene(IMPORT),
+    'import-no-room': scene(IMPORT, {
+      'vault.checkImportSpace': () => ({ state: 'insufficient', hostFreeBytes: 0 }),
+    }),
+    'import-conflict': scene([...IMPORT, SUBMIT], {
+      'vault.importPicked': () => ({ state: 'failed', reason: 'name-conflict' }),
+    }),
+    importing: scene([...IMPORT, SUBMIT], { 'vault.importPicked': never }),
+    'import-unknown': scene([...IMPORT, SUBMIT], {
+      'vault.importPicked': () => ({ state: 'unknown', opId: 'imp-1' }),
+    }),
+    replace: scene(REPLACE),
+    replacing: scene([...REPLACE, SUBMIT], { 'vault.replacePicked': never }),
+    'replace-mismatch': scene(REPLACE, {
+      'vault.pickSource': () => ({ ...SAMPLE_SOURCE, extension: 'docx' }),
+    }),
+    export: scene(EXPORT),
+    exported: scene([...EXPORT, SUBMIT]),
+    'work-copy-conflict': scene([...WORK, SUBMIT], {
+      'vault.createWorkCopy': () => ({ state: 'failed', reason: 'target-exists' }),
+    }),
+  },
+};

@@ -1,0 +1,113 @@
+import { lookup, type TextKey } from '@corvel/i18n';
+import { useRuntime } from '@corvel/page-runtime/react';
+import { useId, useState } from 'react';
+import type { SpaceStatus } from '#shared/space';
+import { CancelButton } from '../files';
+import {
+  Alert,
+  Button,
+  Dialog,
+  DialogActions,
+  DialogContent,
+  DialogTitle,
+  SPACE_STATE_TEXTS,
+  spaceStatusToView,
+  useSnackbar,
+  WorkspaceModuleIcon,
+} from '../kit';
+import { openSpace, UNKNOWN } from './requests';
+import { useIsOpen } from './use-is-open';
+
+type OpenWithAppStage =
+  | { kind: 'confirm' | 'busy' }
+  | { kind: 'error'; message: TextKey }
+  | { kind: 'space-blocked'; space: SpaceStatus };
+
+export interface OpenWithAppDialogProps {
+  open: boolean;
+  assetId: string;
+  onClose: () => void;
+}
+
+/** Asks before a copy is put on the encrypted drive and handed to the computer's application for it. */
+export function OpenWithAppDialog({ open, assetId, onClose }: OpenWithAppDialogProps) {
+  const titleId = useId();
+  const descId = useId();
+  const snackbar = useSnackbar();
+  const isOpen = useIsOpen();
+  const spaceAtom = useRuntime().atoms.get('space.status');
+  const [stage, setStage] = useState<OpenWithAppStage>({ kind: 'confirm' });
+  const busy = stage.kind === 'busy';
+
+  function close() {
+    setStage({ kind: 'confirm' });
+    onClose();
+  }
+
+  async function confirm() {
+    setStage({ kind: 'busy' });
+    let space = spaceAtom.get();
+    if (space.kind === 'not-open') space = (await openSpace()) ?? spaceAtom.get();
+    if (!isOpen()) return;
+    if (space.kind !== 'open') return setStage({ kind: 'space-blocked', space });
+
+    const result = await cvlClient.vault.openWithApp({ assetId }).catch(() => UNKNOWN);
+    if (result.state === 'unknown') return setStage({ kind: 'error', message: 'assets.open.unknown' });
+    if (result.state === 'opened') {
+      snackbar.show({ severity: 'success', message: lookup('assets.open.done') });
+      return close();
+    }
+    switch (result.reason) {
+      case 'not-ready':
+      case 'not-found':
+        return close();
+      case 'space-not-open':
+      case 'uncertain':
+        return setStage({ kind: 'space-blocked', space: spaceAtom.get() });
+      case 'open-failed':
+        return setStage({ kind: 'error', message: 'assets.open.open-failed' });
+      default:
+        return setStage({ kind: 'error', message: 'assets.open.copy-failed' });
+    }
+  }
+
+  const blocked = stage.kind === 'space-blocked' && SPACE_STATE_TEXTS[spaceStatusToView(stage.space).state];
+  return (
+    <Dialog
+      open={open}
+      labelledBy={titleId}
+      describedBy={descId}
+      onEscape={busy ? undefined : close}
+      data-testid="vault-open-dialog"
+    >
+      <DialogTitle
+        id={titleId}
+        subtitleId={descId}
+        subtitle={lookup('assets.open.desc')}
+        icon={<WorkspaceModuleIcon />}
+      >
+        {lookup('assets.work.open-action')}
+      </DialogTitle>
+      {stage.kind === 'error' && (
+        <DialogContent>
+          <Alert severity="error">{lookup(stage.message)}</Alert>
+        </DialogContent>
+      )}
+      {blocked && (
+        <DialogContent>
+          <Alert severity="warning" title={lookup(blocked.title)}>
+            {lookup(blocked.desc)}
+          </Alert>
+        </DialogContent>
+      )}
+      <DialogActions>
+        <CancelButton disabled={busy} onClick={close} />
+        {(stage.kind === 'confirm' || busy) && (
+          <Button variant="filled" loading={busy} onClick={confirm} data-testid="vault-open-confirm">
+            {lookup(busy ? 'assets.open.running' : 'assets.open.confirm')}
+          </Button>
+        )}
+      </DialogActions>
+    </Dialog>
+  );
+}
