@@ -52,7 +52,7 @@ export const section: Section = {
     }),
     cards: scene(FOLDER),
     table: scene(TABLE),
-    'quick-view': scene([...TABLE, '[title="全家福2026.jpg"]']),
+    'quick-view': scene([...FOLDER, '[title="全家福2026.jpg"]']),
     'empty-folder': scene([...FOLDER, 'open [title="Foods"]']),
     'new-folder': scene([...FOLDER, '.cvl-folder-tools > .cvl-button']),
     '100-rows': { ...scene(FOLDER), answers: () => sampleVault(manyFiles(100)) },

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useId, useState } from 'react';
 import { classNames } from '../../lib/class-names';
+import { useKeptFocus } from '../button/use-kept-focus';
 import { CheckIcon, ChevronRightIcon } from '../icons';
 import { OutlineInput } from '../input/outline-input';
 import { Popover } from '../popover/popover';
@@ -44,7 +45,7 @@ export function SelectField<Value extends string>({
 }: SelectFieldProps<Value>) {
   const [open, setOpen] = useState(false);
   const [root, setRoot] = useState<HTMLDivElement | null>(null);
-  const input = useRef<HTMLInputElement>(null);
+  const input = useKeptFocus<HTMLInputElement>(disabled, undefined);
   const menuId = useId();
   const chosen = options.find((option) => option.value === value);
   // For good: what closes the menu must not let it open by itself later on.
