@@ -4,6 +4,7 @@ import { ask, PIN, spaceStatusIs, startInService } from '../client/in-service';
 import { pressButton, tabTo } from '../client/keyboard';
 import type { Client } from '../client/start-client';
 import { importBytes, vaultIsReady } from '../vault/client-vault';
+import { saysOf } from './says';
 
 const WAIT = { timeout: 30_000, interval: 25 };
 
@@ -15,8 +16,7 @@ beforeAll(async () => {
 afterAll(() => client.kill());
 
 const part = (testId: string) => client.page.getByTestId(testId);
-const says = (testId: string, text: string) =>
-  expect.poll(async () => (await part(testId).allTextContents()).join(), WAIT).toContain(text);
+const says = (testId: string, text: string) => saysOf(client)(testId, text);
 
 /** By keyboard, as everything here. */
 async function press(name: string): Promise<void> {
@@ -77,10 +77,21 @@ it('tells on its own page that the drive went with the card, and opens it straig
   await expect.poll(() => client.opened, WAIT).toHaveLength(2);
 });
 
-it('offers no opening while the drive grows, and shows the job until the card goes', async () => {
+it('makes the drive larger from the settings', async () => {
   await vaultIsReady(client);
+  await part('nav-settings').click();
+  await part('settings-nav-space-capacity').click();
+  await says('cap-current', '50.00 GiB');
+  await press(lookup('settings.cap.grow'));
+  await part('cap-dialog').waitFor();
+  await pressButton(client.page, 'cap-confirm');
+  await says('cap-task', lookup('settings.cap.task.done-desc', { actual: '60.00 GiB' }));
+  await says('cap-current', '60.00 GiB');
+});
+
+it('offers no opening while the drive grows, and shows the job until the card goes', async () => {
   client.card.fault({ fn: 'QCRDExpandVolumeFile', call: 1, how: 'silent-before' });
-  await ask(client, 'space.growCapacity', { targetGiB: 60 });
+  await ask(client, 'space.growCapacity', { targetGiB: 70 });
   await spaceStatusIs(client, { kind: 'not-open' });
   for (const [page, testId] of [
     ['workspace', 'space-page'],

@@ -4,6 +4,7 @@ import { act, cleanup, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, describe, expect, it } from 'vitest';
 import type { CloudStatus } from '#shared/cloud';
+import type { MyProfileRead } from '#shared/profile';
 import type { SpaceStatus } from '#shared/space';
 import { setSetupNeed, takeAssetImport, takeConversationTarget } from '../kit';
 import type { Answers } from '../runtime/bridge-stand-in';
@@ -116,7 +117,7 @@ describe('the continue list', () => {
   const failedDrive: Answers = { 'space.status': () => ({ kind: 'open-failed' }) };
   const driveRow = `${lookup('nav.v12.workspace')}${lookup('space.state.open-failed.title')}`;
 
-  it('lists drive, jobs, sends and requests in that order, three at first', async () => {
+  it('lists drive, jobs, sends, requests and profile in that order, three at first', async () => {
     await show({
       ...failedDrive,
       'tasks.snapshot': () =>
@@ -133,6 +134,7 @@ describe('the continue list', () => {
         conversations: [entryOf('a', { remark: 'Mine', displayName: 'Theirs' })],
       }),
       'conversation.pendingSummary': () => [{ conversationId: 'a', unknown: 3, sending: 1 }],
+      'conversation.myProfile': () => ({ ok: true, saveUnknown: true }) as MyProfileRead,
     });
     expect(buttons('ov-continue').map((button) => button.split(' ')[1])).toEqual([
       'filled',
@@ -149,6 +151,7 @@ describe('the continue list', () => {
       `${messaging} · Mine${lookup('overview.task.unknown-count', { count: 3 })}`,
       `${messaging} · Mine${lookup('conv.status.sending')}`,
       `${lookup('overview.attention.requests')} · Y${lookup('conv.contacts.row.unknown')}`,
+      `${lookup('settings.v12.item.profile')}${lookup('overview.task.profile-unknown')}`,
     ]);
     expect(text('ov-partial')).toBeNull();
   });

@@ -1,14 +1,15 @@
 import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
-import { useState } from 'react';
 import type { SpaceStatus } from '#shared/space';
 import { Drawer } from '../kit';
 import { CheckIcon, PlugIcon } from '../kit/icons';
 import { openActivationWizard, requestSettingsItem } from '../kit/signals';
 import { StatusCard } from '../kit/status-card';
+import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { applyDrawerCommand } from '../runtime/drawer-command';
 import { useHardwarePinDialog } from '../settings/use-hardware-pin-dialog';
+import { recheckSpace } from '../space/space-actions';
 import {
   CARD_DRAWER_ACTIONS,
   type CardDrawerAction,
@@ -28,7 +29,7 @@ export function CardStatusDrawer() {
   const spaceStatus = useAtomSelector(atoms.get('space.status'), (status) => status, looksTheSame);
   const navigate = useNavigate();
   const { openPin, pinDialog } = useHardwarePinDialog(spaceStatus);
-  const [isRechecking, setRechecking] = useState(false);
+  const [isRechecking, during] = useBusy();
 
   const indicator = cardIndicatorOf(spaceStatus);
   const { state, role, drawerMainKey, drawerDetailKey } = indicator;
@@ -36,14 +37,6 @@ export function CardStatusDrawer() {
   const confirmed = confirmedRowsOf(indicator);
 
   const close = () => applyDrawerCommand({ kind: 'close' }, { drawerAtom });
-
-  function recheck(request: () => Promise<unknown>) {
-    setRechecking(true);
-    // The answer isn't read: the new status arrives through the atom.
-    request()
-      .catch(() => undefined)
-      .finally(() => setRechecking(false));
-  }
 
   function goToSettings(item: string) {
     requestSettingsItem(item);
@@ -55,9 +48,8 @@ export function CardStatusDrawer() {
     if (isRechecking) return;
     switch (kind) {
       case 'recheck-connection':
-        return recheck(cvlClient.space.recheckConnection);
       case 'recheck-status':
-        return recheck(cvlClient.space.recheckStatus);
+        return during(recheckSpace(kind));
       case 'verify-pin':
         return openPin();
       case 'activate':
