@@ -1,7 +1,7 @@
 import { lookup } from '@corvel/i18n';
 
-const twoDigits = (value: number): string => String(value).padStart(2, '0');
-const clockTimeOf = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`;
+export const twoDigits = (value: number): string => String(value).padStart(2, '0');
+export const clockTimeOf = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`;
 
 /** In this computer's time zone. Both are empty for a text that is no time. */
 export function formatAssetDate(iso: string): { date: string; time: string } {

@@ -42,6 +42,7 @@ export const MODULE_REGISTRY: readonly ModuleDescriptor[] = Object.freeze([
     labelKey: 'nav.v12.messaging',
     placement: 'main',
     icon: MessagingModuleIcon,
+    root: () => import('../conversation').then((files) => files.ConversationPage),
     pages: MODULE_PAGES.messaging,
   },
   {

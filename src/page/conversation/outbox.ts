@@ -1,0 +1,149 @@
+import type { TextKey } from '@corvel/i18n';
+import type { StateAtom } from '@corvel/page-runtime';
+import type { ConversationStatus, PendingSend, SendCheckResult, TimelineItem } from '#shared/conversation';
+import { Store } from './store';
+
+/** A text from the press of the button until a timeline read after the answer shows what became of it. */
+export type OwnText = {
+  /** Names its row. */
+  key: string;
+  conversationId: string;
+  text: string;
+  /** Its message, once there is one, comes after this. */
+  afterSeq: number;
+  clientMessageId?: string;
+} & ({ state: 'sending' | 'unknown' | 'not-sent' } | { state: 'sent'; seq: number });
+
+/** A row below the messages: a send that is open, or a text that has arrived and isn't read back yet. */
+export type OpenSend = Omit<PendingSend, 'state'> & { state: PendingSend['state'] | 'sent' };
+
+interface OutboxState {
+  /** What stands in each conversation's field. */
+  drafts: ReadonlyMap<string, string>;
+  texts: readonly OwnText[];
+}
+
+/** What the user has written and the service doesn't have yet. It outlives every screen, but not the card. */
+export class Outbox extends Store<OutboxState> {
+  private keys = 0;
+  private generation = 0;
+
+  constructor() {
+    super({ drafts: new Map(), texts: [] });
+  }
+
+  write(conversationId: string, text: string): void {
+    this.change({ drafts: new Map(this.state.drafts).set(conversationId, text) });
+  }
+
+  /** Empties the field and shows the text at once. Gives what to tell the user if it wasn't sent. */
+  async send(conversationId: string, text: string, lastSeq: number): Promise<TextKey | null> {
+    const { generation } = this;
+    const sentSeqs = this.textsOf(conversationId).map((own) => (own.state === 'sent' ? own.seq : 0));
+    const own = { key: `own-${++this.keys}`, conversationId, text, afterSeq: Math.max(lastSeq, ...sentSeqs) };
+    this.write(conversationId, '');
+    this.keep({ ...own, state: 'sending' });
+
+    const result = await cvlClient.conversation
+      .sendText({ conversationId, text })
+      .catch(() => ({ state: 'unknown', clientMessageId: '' }) as const);
+    if (generation !== this.generation) return result.state === 'failed' ? 'conv.status.not-sent' : null;
+    if (result.state !== 'failed') {
+      this.keep({ ...own, ...result });
+      return null;
+    }
+    this.keep({ ...own, state: 'not-sent' });
+    this.putBack(conversationId, text);
+    return result.reason === 'rate-limited' ? 'conv.compose.rate-limited' : 'conv.compose.failed';
+  }
+
+  /** Asks what became of a send whose outcome is open. A text that never arrived is back in its field. */
+  async check(
+    conversationId: string,
+    { clientMessageId, text, progress }: OpenSend,
+  ): Promise<SendCheckResult> {
+    const { generation } = this;
+    const result = await cvlClient.conversation
+      .checkSend({ clientMessageId })
+      .catch(() => ({ state: 'unknown' }) as const);
+    const isFile = progress !== undefined;
+    if (generation !== this.generation || isFile) return result;
+    if (result.state === 'sent' || result.state === 'not-sent') {
+      const key =
+        this.state.texts.find((own) => own.clientMessageId === clientMessageId)?.key ?? clientMessageId;
+      this.keep({ key, conversationId, text, afterSeq: 0, clientMessageId, ...result });
+    }
+    if (result.state === 'not-sent') this.putBack(conversationId, text);
+    return result;
+  }
+
+  textsOf(conversationId: string): OwnText[] {
+    return this.state.texts.filter((own) => own.conversationId === conversationId);
+  }
+
+  /** The timeline speaks for these from now on. */
+  forget(told: readonly OwnText[]): void {
+    if (told.length > 0) this.change({ texts: this.state.texts.filter((own) => !told.includes(own)) });
+  }
+
+  clear(): void {
+    this.generation++;
+    this.change({ drafts: new Map(), texts: [] });
+  }
+
+  private keep(own: OwnText): void {
+    const { texts } = this.state;
+    const known = texts.some(({ key }) => key === own.key);
+    this.change({
+      texts: known ? texts.map((other) => (other.key === own.key ? own : other)) : [...texts, own],
+    });
+  }
+
+  /** Before whatever was written meanwhile. */
+  private putBack(conversationId: string, text: string): void {
+    const written = this.state.drafts.get(conversationId);
+    this.write(conversationId, written ? `${text}\n${written}` : text);
+  }
+}
+
+const outboxes = new WeakMap<StateAtom<ConversationStatus>, Outbox>();
+
+/** The page's one outbox. It is emptied whenever conversations stop being ready, whichever screen is shown then. */
+export function outboxOf(status: StateAtom<ConversationStatus>): Outbox {
+  const known = outboxes.get(status);
+  if (known) return known;
+  const outbox = new Outbox();
+  outboxes.set(status, outbox);
+  status.subscribe(() => status.get().kind === 'ready' || outbox.clear());
+  return outbox;
+}
+
+/** Each send once, in the newest state that is known of it, whether the timeline or the answer came first. */
+export function openSends(
+  items: readonly TimelineItem[],
+  pending: readonly PendingSend[],
+  texts: readonly OwnText[],
+): OpenSend[] {
+  const others = pending.filter((send) => !texts.some((own) => isSameSend(own, send)));
+  const shown = texts.flatMap((own): OpenSend[] =>
+    own.state === 'not-sent' || isAmong(items, own)
+      ? []
+      : [{ clientMessageId: own.clientMessageId || own.key, text: own.text, state: own.state }],
+  );
+  return [...others, ...shown];
+}
+
+/** The page learns a send's id only when its outcome is open. */
+function isSameSend(own: OwnText, send: PendingSend): boolean {
+  if (own.clientMessageId === send.clientMessageId) return true;
+  return send.state === 'sending' && !send.progress && send.text === own.text;
+}
+
+function isAmong(items: readonly TimelineItem[], own: OwnText): boolean {
+  for (let at = items.length - 1; at >= 0; at--) {
+    const { seq, fromMe, text } = items[at]!;
+    if (seq <= own.afterSeq) break;
+    if (own.state === 'sent' ? seq === own.seq : fromMe && text === own.text) return true;
+  }
+  return false;
+}

@@ -1,0 +1,83 @@
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { type Outbox, openSends } from './outbox';
+import { useStore } from './store';
+import { TimelineFeed } from './timeline-feed';
+
+const POLL_MS = 500;
+
+/** One conversation's messages and open sends, kept up to date. The caller is mounted anew for another conversation. */
+export function useTimeline(
+  conversationId: string,
+  outbox: Outbox,
+  loadRevision: number,
+  sendingFiles: boolean,
+) {
+  const [feed] = useState(() => new TimelineFeed(conversationId));
+  const timeline = useStore(feed, (state) => state);
+  const allTexts = useStore(outbox, ({ texts }) => texts);
+
+  const reload = useCallback(async () => {
+    const answered = outbox.textsOf(conversationId).filter(({ state }) => state !== 'sending');
+    if (!(await feed.reload())) return;
+    const lastSeq = feed.state.items.at(-1)?.seq ?? 0;
+    outbox.forget(answered.filter((own) => own.state !== 'sent' || own.seq <= lastSeq));
+  }, [feed, outbox, conversationId]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision is the reason to read again
+  useEffect(() => void reload(), [reload, loadRevision]);
+
+  // An answer is read back at once, also for a text that was sent before this conversation was opened again.
+  useEffect(() => {
+    let known = outbox.state.texts;
+    return outbox.subscribe(() => {
+      const fresh = outbox.textsOf(conversationId).filter((own) => !known.includes(own));
+      known = outbox.state.texts;
+      if (fresh.some(({ state }) => state !== 'sending')) void reload();
+    });
+  }, [outbox, conversationId, reload]);
+
+  const polling = sendingFiles || timeline.pending.some(({ state }) => state === 'sending');
+  useEffect(() => {
+    if (!polling) return;
+    const timer = setInterval(() => void feed.pollPending(), POLL_MS);
+    return () => clearInterval(timer);
+  }, [feed, polling]);
+
+  const { items, pending } = timeline;
+  const sends = useMemo(
+    () =>
+      openSends(
+        items,
+        pending,
+        allTexts.filter((own) => own.conversationId === conversationId),
+      ),
+    [items, pending, allTexts, conversationId],
+  );
+  return { timeline, sends, reload, loadOlder: () => void feed.loadOlder() };
+}
+
+function followWindow(listener: () => void): () => void {
+  const following = new AbortController();
+  const options = { signal: following.signal };
+  window.addEventListener('focus', listener, options);
+  window.addEventListener('blur', listener, options);
+  document.addEventListener('visibilitychange', listener, options);
+  return () => following.abort();
+}
+
+const isWindowActive = () => document.visibilityState === 'visible' && document.hasFocus();
+
+/** Marks what the user can see as read, each message once. `marks` holds how far each conversation was marked. */
+export function useReadMark(
+  conversationId: string,
+  upToSeq: number,
+  shown: boolean,
+  marks: Map<string, number>,
+): void {
+  const active = useSyncExternalStore(followWindow, isWindowActive);
+  useEffect(() => {
+    if (!active || !shown || upToSeq <= (marks.get(conversationId) ?? 0)) return;
+    marks.set(conversationId, upToSeq);
+    cvlClient.conversation.markRead({ conversationId, upToSeq }).catch(() => undefined);
+  }, [active, shown, conversationId, upToSeq, marks]);
+}
