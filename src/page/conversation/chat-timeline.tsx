@@ -30,12 +30,12 @@ export function ChatTimeline({ name, messages, loading = false, top }: ChatTimel
 
   const blocks = blocksOf(messages);
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
     <div
       ref={scroller}
       className="cvl-chat-timeline"
       role="log"
       aria-label={name}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
       tabIndex={0}
       data-testid="conv-timeline"
     >
