@@ -169,6 +169,7 @@ function LabelFields({
     <SelectField
       label={lookup('assets.kind.label')}
       labelHidden
+      containerTestId="asset-detail-category"
       size="sm"
       value={categories.find(({ id }) => id === asset.categoryId)?.id ?? UNCATEGORIZED}
       options={[

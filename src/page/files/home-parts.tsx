@@ -31,7 +31,13 @@ export function HomeFigures({
 
 export function ImportTile({ label, onClick }: { label: string; onClick?: () => void }) {
   return (
-    <button type="button" className="cvl-import-tile" disabled={!onClick} onClick={onClick}>
+    <button
+      type="button"
+      className="cvl-import-tile"
+      data-testid="asset-home-import"
+      disabled={!onClick}
+      onClick={onClick}
+    >
       <UploadIcon width={48} height={48} />
       {label}
     </button>

@@ -6,6 +6,7 @@ import { presetCategoryId } from '#shared/vault-presets';
 import { folderTrail, previewKindOf, rowsInFolder, type VaultListRow } from '../files';
 import type { Answers } from '../runtime/bridge-stand-in';
 import { VAULT_PREVIEW_SAMPLES, VAULT_PREVIEW_TAG_LABELS } from '../vault/samples';
+import { samplePdf } from './sample-pdf';
 
 export const SAMPLE_SOURCE: PickedVaultSource = {
   state: 'picked',
@@ -18,7 +19,7 @@ export const SAMPLE_SOURCE: PickedVaultSource = {
   categoryId: 'c-document',
 };
 
-export function sampleAsset({ kind: _kind, parentId, ...row }: VaultListRow): AssetWire {
+function sampleAsset({ kind: _kind, parentId, ...row }: VaultListRow): AssetWire {
   return {
     ...row,
     size: row.size ?? 0,
@@ -44,36 +45,6 @@ const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="80
   <path fill="#7d9bb5" d="M0 520 260 250l190 190 190-130 300 210z"/><path fill="#3f86b8" d="M0 520h1200v280H0z"/></svg>`;
 
 const TEXT = '会议纪要\n\n时间：2026年11月3日\n\n1. 确认第四季度预算。\n2. 续签办公室租赁合同。\n';
-
-/** A PDF of one line a page. It names a Chinese font without holding it, as invoices do. */
-export function samplePdf(pages: readonly string[]): Uint8Array {
-  const hex = (text: string) =>
-    [...text].map((sign) => sign.charCodeAt(0).toString(16).padStart(4, '0')).join('');
-  const objects = [
-    '<< /Type /Catalog /Pages 2 0 R >>',
-    `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, page) => `${6 + 2 * page} 0 R`).join(' ')}] >>`,
-    '<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UCS2-H /DescendantFonts [4 0 R] >>',
-    '<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /FontDescriptor 5 0 R ' +
-      '/CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 4 >> >>',
-    '<< /Type /FontDescriptor /FontName /STSong-Light /Flags 6 /FontBBox [0 -200 1000 900] /ItalicAngle 0 ' +
-      '/Ascent 880 /Descent -120 /CapHeight 880 /StemV 93 >>',
-    ...pages.flatMap((text, page) => {
-      const drawing = `BT /F 28 Tf 72 740 Td <${hex(text)}> Tj ET`;
-      return [
-        `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents ${7 + 2 * page} 0 R /Resources << /Font << /F 3 0 R >> >> >>`,
-        `<< /Length ${drawing.length} >>\nstream\n${drawing}\nendstream`,
-      ];
-    }),
-  ];
-  let file = '%PDF-1.4\n';
-  let table = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n`;
-  for (const [index, object] of objects.entries()) {
-    table += `${String(file.length).padStart(10, '0')} 00000 n \n`;
-    file += `${index + 1} 0 obj\n${object}\nendobj\n`;
-  }
-  const trailer = `trailer\n<< /Size ${objects.length + 1} /Root 1 0 R >>\nstartxref\n${file.length}\n%%EOF\n`;
-  return new TextEncoder().encode(file + table + trailer);
-}
 
 /** A ready vault that holds these rows, with an open drive. It takes every file and makes every copy, and keeps none. */
 export function sampleVault(rows: readonly VaultListRow[] = VAULT_PREVIEW_SAMPLES): Answers {
