@@ -65,6 +65,8 @@ async function goBack() {
   await keys('Enter');
 }
 
+const onDrive = (...names: string[]) => join(client.drives.folder('M')!, ...names);
+
 function fileOf(name: string, content: Uint8Array | string): string {
   writeFileSync(join(folder, name), content);
   return join(folder, name);
@@ -83,8 +85,8 @@ it('imports from the computer and from the drive by keyboard, and ends at the ne
   await keys('Enter');
   await focusIsOn('发票');
 
-  writeFileSync(join(client.drives.folder('M')!, 'photo.png'), PNG);
-  client.dialogs.answer({ path: 'M:\\photo.png' });
+  writeFileSync(onDrive('photo.png'), PNG);
+  client.dialogs.answer({ path: onDrive('photo.png') });
   await tabBackTo('[data-testid="vault-import-open"]');
   await keys('Enter');
   await press('import-source-space');
@@ -168,13 +170,13 @@ it('files, replaces, exports, copies and deletes by keyboard', async () => {
   expect(readFileSync(join(folder, 'out.txt'), 'utf8')).toBe('新的内容');
   await press('vault-export-back');
 
-  mkdirSync(join(client.drives.folder('M')!, 'work'));
-  client.dialogs.answer({ path: 'M:\\work\\copy.txt' });
+  mkdirSync(onDrive('work'));
+  client.dialogs.answer({ path: onDrive('work', 'copy.txt') });
   await press('vault-detail-work');
   await shows('vault-work-page', 'confirm');
   await keys('Enter');
   await shows('vault-work-page', 'done');
-  expect(readFileSync(join(client.drives.folder('M')!, 'work', 'copy.txt'), 'utf8')).toBe('新的内容');
+  expect(readFileSync(onDrive('work', 'copy.txt'), 'utf8')).toBe('新的内容');
   await press('vault-work-back');
 
   await press('vault-detail-delete');
@@ -193,7 +195,7 @@ it('shows nothing of the vault once the card is pulled, on any page', { timeout:
     },
     'vault-replace-page': () => fromDetail('vault-detail-replace'),
     'vault-export-confirm': () => fromDetail('vault-detail-export', join(folder, '照片.png')),
-    'vault-work-back': () => fromDetail('vault-detail-work', 'M:\\照片.png'),
+    'vault-work-back': () => fromDetail('vault-detail-work', onDrive('照片.png')),
     'vault-delete-dialog': () => fromDetail('vault-detail-delete'),
   };
   async function fromDetail(button: string, path?: string) {
