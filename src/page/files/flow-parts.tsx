@@ -13,12 +13,19 @@ import {
   type StatusTone,
   Verbatim,
 } from '../kit';
+import { reveal } from '../lib/reveal';
 import { useArrival } from '../lib/use-arrival';
 import './flow-parts.css';
 
+export interface FlowPageProps extends PageFrameProps {
+  stage: string;
+  /** The same for stages that show the same form, where nothing should move. */
+  place?: string;
+}
+
 /** With each new `stage` the page starts at its top, and the keyboard at the next step. */
-export function FlowPage({ stage, children, ...frame }: PageFrameProps & { stage: string }) {
-  const arrival = useArrival(stage);
+export function FlowPage({ stage, place = stage, children, ...frame }: FlowPageProps) {
+  const arrival = useArrival(place);
   return (
     <PageFrame {...frame} {...arrival} className="cvl-flow" data-state={stage}>
       {children}
@@ -76,6 +83,15 @@ export function FlowResult({ view: { title, desc, tone }, state, icon, action, c
     >
       {children}
     </StatusCard>
+  );
+}
+
+/** As a field's `helperText`: it is read out, and brought into view. */
+export function FieldError({ text }: { text: TextKey }) {
+  return (
+    <span ref={reveal} role="alert">
+      {lookup(text)}
+    </span>
   );
 }
 

@@ -12,6 +12,7 @@ import {
   OutlineInput,
   TrashIcon,
 } from '../kit';
+import { FieldError } from './flow-parts';
 
 /** An empty name has a text of its own on each screen. */
 export const NAME_ERROR_KEYS: Readonly<Record<Exclude<NameFailure, 'name-empty'>, TextKey>> = {
@@ -107,7 +108,7 @@ export function NameDialog({
             autoComplete="off"
             readOnly={busy}
             error={shown !== null}
-            helperText={shown && <span role="alert">{lookup(shown)}</span>}
+            helperText={shown && <FieldError text={shown} />}
             onChange={({ target }) => {
               setName(target.value);
               setBlank(false);

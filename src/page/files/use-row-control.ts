@@ -109,6 +109,11 @@ export function useRowControl(
       if (event.repeat) return;
       return event.key === 'Enter' && openerOf(row) ? open(row) : select(row, 'now');
     }
+    // The key goes on to close the quick view; the arrows must not open it again.
+    if (event.key === 'Escape') {
+      clearTimeout(report.current);
+      setSelectedId(null);
+    }
     const to = step(event.key, current);
     if (to === null) return;
     event.preventDefault();

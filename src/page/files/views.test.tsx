@@ -60,6 +60,8 @@ describe.each([
     for (const key of ['Enter', ' ', forward, forward]) press(key);
     rest();
     expect(document.activeElement).toBe(rowAt(2));
+    for (const key of ['Escape', 'Home']) press(key);
+    rest();
     expect(told).toEqual(['enter z', 'select z', 'select b']);
   });
 

@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { reveal } from './reveal';
 import { scrollerOf } from './scroller';
 
 /** What had the focus has gone with the page before, and the user hasn't put it anywhere since. */
@@ -25,7 +26,10 @@ export function useArrival(place?: string | null): {
     const page = ref.current;
     if (page === null) return;
     scrollerOf(page)?.scrollTo({ top: 0 });
-    if (isFocusLost()) (page.querySelector<HTMLElement>(FIRST_STEPS) ?? page).focus({ preventScroll: true });
+    if (!isFocusLost()) return;
+    const step = page.querySelector<HTMLElement>(FIRST_STEPS);
+    (step ?? page).focus({ preventScroll: true });
+    reveal(step);
   }, [place]);
   return { ref, tabIndex: -1, 'data-arrival': '' };
 }

@@ -1,10 +1,11 @@
 import { lookup } from '@corvel/i18n';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useState } from 'react';
-import type { AssetWire, VaultLabels, VaultOverview, VaultStatus, VaultStorage } from '#shared/vault';
+import type { AssetWire, VaultLabels, VaultStatus } from '#shared/vault';
 import { assetToRow, QuickViewDrawer } from '../files';
 import { PinVerifyDialog } from '../kit';
-import { loadImage, NO_LABELS, NOT_READY, readLabels, UNCHECKED } from './requests';
+import { useAnswer } from '../lib/use-answer';
+import { loadImage, NO_LABELS, NOT_READY, readLabels } from './requests';
 import { VaultHomeView } from './vault-home-view';
 import { useVaultStatusActions, vaultStatusView } from './vault-status';
 import { vaultStorageView } from './vault-storage-view';
@@ -28,7 +29,7 @@ export function VaultHomePage({ onOpenAsset, ...ways }: VaultHomePageProps) {
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const ready = status.kind === 'ready';
   if (!ready && selectedId !== null) setSelectedId(null);
-  const selected = (ready && overview?.recent.find(({ id }) => id === selectedId)) || null;
+  const selected = overview?.recent.find(({ id }) => id === selectedId) ?? null;
 
   const { onAction, busy, pin } = useVaultStatusActions();
   const needless = pin.open && !vaultNeedsPin(status);
@@ -41,8 +42,8 @@ export function VaultHomePage({ onOpenAsset, ...ways }: VaultHomePageProps) {
       <VaultHomeView
         {...ways}
         view={vaultStatusView(status)}
-        overview={ready ? overview : null}
-        storage={ready ? vaultStorageView(storage) : null}
+        overview={overview}
+        storage={vaultStorageView(storage)}
         onAction={onAction}
         actionBusy={busy}
         selectedId={selectedId}
@@ -56,28 +57,15 @@ export function VaultHomePage({ onOpenAsset, ...ways }: VaultHomePageProps) {
   );
 }
 
+/** Read when the page opens, and when the vault becomes ready or gets its first content. */
 function useOverview(status: VaultStatus) {
-  const [overview, setOverview] = useState<VaultOverview | null>(null);
-  const [storage, setStorage] = useState<VaultStorage | null>(null);
-  const empty = status.kind === 'ready' ? status.empty : null;
-  useEffect(() => {
-    if (empty === null) return;
-    let wanted = true;
-    void cvlClient.vault
-      .overview()
-      .catch(() => NOT_READY)
-      .then((answer) => wanted && setOverview(answer.ok ? answer.overview : null));
-    void cvlClient.vault
-      .storage()
-      .catch(() => UNCHECKED)
-      .then((answer) => wanted && setStorage(answer));
-    return () => {
-      wanted = false;
-      setOverview(null);
-      setStorage(null);
-    };
-  }, [empty]);
-  return { overview, storage };
+  const occasion = status.kind === 'ready' ? Number(status.empty) : null;
+  const overview = useAnswer(occasion, cvlClient.vault.overview);
+  const storage = useAnswer(occasion, cvlClient.vault.storage);
+  return {
+    overview: overview !== 'failed' && overview?.ok ? overview.overview : null,
+    storage: storage === 'failed' ? null : storage,
+  };
 }
 
 interface RecentQuickViewProps {
@@ -89,7 +77,6 @@ interface RecentQuickViewProps {
 /** The overview names neither folders nor labels: they are read once an asset is looked at. */
 function RecentQuickView({ asset, ...rest }: RecentQuickViewProps) {
   const [labels, setLabels] = useState<VaultLabels | null>(null);
-  const [folder, setFolder] = useState<{ id: string; name: string } | null>(null);
   const folderId = asset?.folderId ?? null;
 
   useEffect(() => {
@@ -101,22 +88,12 @@ function RecentQuickView({ asset, ...rest }: RecentQuickViewProps) {
     };
   }, [asset, labels]);
 
-  useEffect(() => {
-    if (folderId === null) return;
-    let wanted = true;
-    void cvlClient.vault
-      .list({ folderId })
-      .catch(() => NOT_READY)
-      .then((answer) => {
-        const name = answer.ok ? (answer.listing.path.at(-1)?.name ?? lookup('assets.folder.root')) : '—';
-        if (wanted) setFolder({ id: folderId, name });
-      });
-    return () => {
-      wanted = false;
-    };
-  }, [folderId]);
-
-  const folderName = folder?.id === folderId ? folder.name : '';
+  const folder = useAnswer(folderId, async () => {
+    const answer = await cvlClient.vault.list({ folderId }).catch(() => NOT_READY);
+    const name = answer.ok ? (answer.listing.path.at(-1)?.name ?? lookup('assets.folder.root')) : '—';
+    return { id: folderId, name };
+  });
+  const folderName = folder !== 'failed' && folder?.id === folderId ? folder.name : '';
   return (
     <QuickViewDrawer
       {...rest}

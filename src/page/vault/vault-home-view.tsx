@@ -45,6 +45,7 @@ export function VaultHomeView(props: VaultHomeViewProps) {
   return (
     <PageFrame
       {...arrival}
+      className="cvl-vault-home"
       title={lookup('assets.page.title')}
       subtitle={lookup('assets.page.subtitle')}
       actions={filled && onImport && <ImportButton onClick={onImport} />}

@@ -4,6 +4,7 @@ import { HOST_ATTENTION_BELOW, HOST_URGENT_BELOW } from '#shared/storage-sizes';
 import type { FolderOption, ImportSpaceCheck, PickedVaultSource, VaultLabels } from '#shared/vault';
 import {
   ASSET_SOURCE_KEYS,
+  FieldError,
   FileFacts,
   FlowForm,
   folderOptions,
@@ -13,6 +14,7 @@ import {
 } from '../files';
 import { Alert, Button, OutlineInput, ProgressBar, SelectField } from '../kit';
 import { formatBytes } from '../lib/format-bytes';
+import { reveal } from '../lib/reveal';
 import './vault.css';
 
 /** What the user has filled in, and what was wrong with it. */
@@ -97,7 +99,7 @@ export function VaultImportForm({
           value={draft.name}
           readOnly={importing}
           error={nameError !== null}
-          helperText={nameError && <span role="alert">{lookup(nameError)}</span>}
+          helperText={nameError && <FieldError text={nameError} />}
           onChange={({ target }) => onChange({ name: target.value, nameError: null })}
         />
         {draft.conflict && (
@@ -113,7 +115,7 @@ export function VaultImportForm({
           options={folderOptions(folders)}
           disabled={importing}
           error={draft.folderGone}
-          helperText={draft.folderGone && <span role="alert">{lookup('assets.import.folder-gone')}</span>}
+          helperText={draft.folderGone && <FieldError text="assets.import.folder-gone" />}
           onChange={(id) =>
             onChange({ folderId: id === ROOT_FOLDER_OPTION ? null : id, folderGone: false, conflict: false })
           }
@@ -135,7 +137,7 @@ export function VaultImportForm({
         />
       )}
       {importing && (
-        <div className="cvl-vault-progress">
+        <div ref={reveal} className="cvl-vault-progress">
           <ProgressBar percent={percent} label={lookup('assets.import.running')} />
           <p className="cvl-numbers">{`${lookup('assets.import.running')} · ${lookup('assets.import.progress', { percent })}`}</p>
         </div>
@@ -161,7 +163,7 @@ function RoomAlert({ room, onRecheck }: { room: ImportSpaceCheck; onRecheck: () 
     </Button>
   );
   return (
-    <Alert severity="error" action={recheck}>
+    <Alert ref={reveal} severity="error" action={recheck}>
       {lookup(room.state === 'unknown' ? 'assets.storage.space-unknown' : 'assets.storage.disk-space')}
     </Alert>
   );

@@ -288,6 +288,7 @@ export function VaultImportPage({ folderId, onExit, onDone }: VaultImportPagePro
   return (
     <FlowPage
       stage={stage.kind}
+      place={stage.kind === 'importing' ? 'confirm' : stage.kind}
       title={lookup(choosing ? 'assets.action.import' : 'assets.import.title')}
       subtitle={lookup(choosing ? 'assets.import.source.subtitle' : 'assets.import.desc')}
       back={{ label: lookup('assets.import.back-page'), onClick: back, disabled: busy }}

@@ -1,5 +1,4 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useRef, useState } from 'react';
 import type { SpaceStatus } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
 import {
@@ -12,6 +11,7 @@ import {
   usePinDialog,
   VaultModuleIcon,
 } from '../kit';
+import { useBusy } from '../lib/use-busy';
 
 export type VaultStatusAction = 'recheck-connection' | 'recheck-card' | 'verify-pin' | 'recheck-vault';
 
@@ -138,22 +138,17 @@ const RECHECKS = {
 
 /** Does what a panel's button offers. No answer is read: the new status arrives through the atom. */
 export function useVaultStatusActions() {
-  const [busy, setBusy] = useState(false);
-  const running = useRef(false);
+  const [busy, during] = useBusy();
   const pin = usePinDialog({
     verify: (typed) => cvlClient.vault.verifyPin({ pin: typed }),
     recheck: () => cvlClient.space.checkSession(),
     onSettled: () => undefined,
   });
 
-  async function onAction(action: VaultStatusAction) {
-    if (running.current) return;
-    if (action === 'verify-pin') return pin.show();
-    running.current = true;
-    setBusy(true);
-    await RECHECKS[action]().catch(() => undefined);
-    running.current = false;
-    setBusy(false);
+  function onAction(action: VaultStatusAction) {
+    if (busy) return;
+    if (action === 'verify-pin') pin.show();
+    else during(RECHECKS[action]());
   }
 
   return { onAction, busy, pin };

@@ -6,6 +6,7 @@ import type { VaultWorkPick } from '#shared/vault';
 import {
   DetailField,
   DetailFields,
+  FieldError,
   FileNameField,
   FlowForm,
   FlowPage,
@@ -167,7 +168,7 @@ export function WorkCopyPage({ assetId, assetName, onBack }: CopyPageProps) {
           extension={picked.extension}
           value={name}
           error={error !== undefined}
-          helperText={error && <span role="alert">{lookup(error)}</span>}
+          helperText={error && <FieldError text={error} />}
           onChange={({ target }) => {
             setName(target.value);
             if (error) setStage({ kind: 'confirm', picked });
