@@ -163,16 +163,22 @@ it('moves to a replacement card by keyboard, from the application to the verifie
   await setPin(KEYBOARD, '97531864');
   await press('activation-confirm-submit');
   await see('replacement-summary');
+  await spaceStatusIs(client, { kind: 'needs-setup', reason: 'space' });
   await press('activation-verify-data');
 
   await press('recovery-verify-pin');
   await page.locator('[name="card-pin"]:focus').waitFor();
   await page.keyboard.type('97531864');
   await page.keyboard.press('Enter');
-  await press('recovery-verify-start');
+  await see('recovery-verify-start', ':focus');
+  await page.keyboard.press('Enter');
   await see('recovery-verify', '[data-result="completed"]');
-  await press('recovery-verify-done');
+  await see('recovery-verify-done', ':focus');
+  await page.keyboard.press('Enter');
   await see('app-shell');
+
+  client.card.swap();
+  await spaceStatusIs(client, { kind: 'card-lost' });
 });
 
 it('begins the preview on the page that its flag names, with no way out', async () => {

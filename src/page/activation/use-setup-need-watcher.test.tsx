@@ -1,0 +1,91 @@
+// @vitest-environment jsdom
+import type { Runtime } from '@corvel/page-runtime';
+import { RuntimeProvider } from '@corvel/page-runtime/react';
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import type { AccountStateView } from '#shared/account';
+import type { SpaceStatus } from '#shared/space';
+import {
+  dismissActivationWizard,
+  resetActivationSignals,
+  useActivationWizardOpen,
+  useSetupNeed,
+} from '../kit';
+import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
+import { createClientRuntime } from '../runtime/create-client-runtime';
+import { useSetupNeedWatcher } from './use-setup-need-watcher';
+
+let runtime: Runtime;
+afterEach(async () => {
+  cleanup();
+  await runtime.destroy();
+  resetActivationSignals();
+});
+
+type AccountCard = NonNullable<Answers['settings.accountCard']>;
+const noCard: AccountCard = () => ({ kind: 'none' });
+
+/** Until the bridge's answers have arrived. */
+async function settled(change: () => void): Promise<void> {
+  act(change);
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+}
+
+function watch(accountCard: AccountCard) {
+  new BridgeStandIn({ 'settings.accountCard': accountCard }).install();
+  runtime = createClientRuntime();
+  const { result } = renderHook(
+    () => {
+      useSetupNeedWatcher();
+      return [useSetupNeed(), useActivationWizardOpen()];
+    },
+    { wrapper: ({ children }) => <RuntimeProvider runtime={runtime}>{children}</RuntimeProvider> },
+  );
+  return {
+    result,
+    account: (authState: AccountStateView['authState']) =>
+      settled(() => runtime.atoms.get('account.state').set({ authState, maskedPhone: null })),
+    space: (status: SpaceStatus) => settled(() => runtime.atoms.get('space.status').set(status)),
+  };
+}
+
+it.each<[SpaceStatus, AccountCard, string | null]>([
+  [{ kind: 'needs-setup', reason: 'activation' }, noCard, 'activation'],
+  [{ kind: 'needs-setup', reason: 'space' }, noCard, 'computer'],
+  [{ kind: 'account-mismatch' }, noCard, null],
+  [{ kind: 'no-card' }, noCard, 'activation'],
+  [{ kind: 'no-card' }, () => ({ kind: 'bound' }), null],
+  [{ kind: 'checking' }, () => Promise.reject(new Error('broken')), null],
+])('with %j (case %#) knows what is missing', async (status, accountCard, need) => {
+  const { result, account, space } = watch(accountCard);
+  await space(status);
+  await account('mock');
+  expect(result.current).toEqual([null, false]);
+  await account('Authenticated');
+  expect(result.current).toEqual([need, need !== null]);
+});
+
+it('opens the wizard once for each sign-in', async () => {
+  const { result, account, space } = watch(noCard);
+  await account('Authenticated');
+  await settled(dismissActivationWizard);
+  await space({ kind: 'needs-setup', reason: 'computer' });
+  expect(result.current).toEqual(['computer', false]);
+  await account('Unauthenticated');
+  await account('Authenticated');
+  expect(result.current).toEqual(['computer', true]);
+});
+
+it('drops the service’s answer once the card has spoken', async () => {
+  let answer: (card: { kind: 'none' }) => void = () => undefined;
+  const { result, account, space } = watch(
+    () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  );
+  await account('Authenticated');
+  await space({ kind: 'open', drive: 'M:', capacity: null });
+  await settled(() => answer({ kind: 'none' }));
+  expect(result.current).toEqual([null, false]);
+});
