@@ -177,8 +177,17 @@ it('moves to a replacement card by keyboard, from the application to the verifie
   await page.keyboard.press('Enter');
   await see('app-shell');
 
-  client.card.swap();
-  await spaceStatusIs(client, { kind: 'card-lost' });
+  // This computer has no space yet: the home page leads back to setup, where the old card is of no use any more.
+  await page
+    .getByRole('button', { name: lookup('activation.action.start') })
+    .first()
+    .press('Enter');
+  await see('activation-intro');
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card' });
+  client.card.insert();
+  await press('activation-start');
+  await page.getByText(lookup('activation.result.blocked.retired')).waitFor();
 });
 
 it('begins the preview on the page that its flag names, with no way out', async () => {
