@@ -1,10 +1,9 @@
 import { FACTORY_PIN } from '@corvel/card-defaults';
-import type { TextKey } from '@corvel/i18n';
 import { useState } from 'react';
 import type { PinEntryResult } from '#shared/activation';
-import { CARD_PIN_RE } from '#shared/card-pin';
 import { type FieldErrors, useFieldErrors } from '../auth/use-field-errors';
 import { useOnEntry, useWhileShown } from '../onboard';
+import { pinError } from '../settings/card/pin-rules';
 import { type ActivationDeps, preparePinOnce, setPinOnce, verifyPinOnce } from './activation-requests';
 
 export const PIN_INPUT_IDS = {
@@ -24,18 +23,13 @@ export interface PinStepDeps {
 const FIELDS = ['pin', 'confirm'] as const;
 const EMPTY = { pin: '', confirm: '' };
 
-function formatError(pin: string, whenEmpty: TextKey): TextKey | undefined {
-  if (pin === '') return whenEmpty;
-  return CARD_PIN_RE.test(pin) ? undefined : 'activation.pin.error.format';
-}
-
 function newPinErrors({ pin, confirm }: Record<PinField, string>): FieldErrors<PinField> {
   const differs = confirm === pin ? undefined : 'activation.pin.error.mismatch';
   return {
     pin:
       pin === FACTORY_PIN
         ? 'activation.pin.error.factory'
-        : formatError(pin, 'activation.pin.error.set-required'),
+        : pinError(pin, 'activation.pin.error.set-required'),
     confirm: confirm === '' ? 'activation.pin.error.confirm-required' : differs,
   };
 }
@@ -70,7 +64,7 @@ export function usePinStep({ intentDeps, onDone, onCardChanged }: PinStepDeps) {
     const setting = mode === 'set';
     const errors = setting
       ? newPinErrors(values)
-      : { pin: formatError(values.pin, 'activation.pin.error.required') };
+      : { pin: pinError(values.pin, 'activation.pin.error.required') };
     if (fields.show(errors, FIELDS)) return;
     setBusy(true);
     const answer = await whileShown((setting ? setPinOnce : verifyPinOnce)(intentDeps, { pin: values.pin }));
