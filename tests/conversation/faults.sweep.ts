@@ -1,0 +1,3 @@
+import { faultCases } from './fault-cases';
+
+faultCases({ most: Number.POSITIVE_INFINITY });

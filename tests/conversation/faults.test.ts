@@ -1,0 +1,3 @@
+import { faultCases } from './fault-cases';
+
+faultCases({ most: 4 });

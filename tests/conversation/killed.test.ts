@@ -1,0 +1,3 @@
+import { killCases } from './kill-cases';
+
+killCases({ most: 2 });
