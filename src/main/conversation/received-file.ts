@@ -15,7 +15,7 @@ export function receivedFileMeta(json: string): ConvFileMeta | null {
   return fits && isChunkSize(chunkSize) ? { ...meta, ...plainName(meta.name) } : null;
 }
 
-export function plainName(sent: string): { name: string; ext: string } {
+function plainName(sent: string): { name: string; ext: string } {
   const name = bareFileName(
     sent
       .split(/[\\/]/)
