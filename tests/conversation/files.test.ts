@@ -140,6 +140,24 @@ describe('sending', () => {
     expect((await wu.lastFile(id)).equals(bytes)).toBe(true);
   });
 
+  it.each(['encrypting', 'uploading'] as const)(
+    'goes on after its card was pulled while %s',
+    async (stage) => {
+      const { path, bytes } = li.newFile(SIZE);
+      li.onProgress(stage, MIB, () => {
+        li.card.pull();
+        li.lock();
+      });
+      expect(await li.sendFile(id, path)).toEqual(failed('not-ready'));
+      li.card.insert();
+      await li.unlock();
+      await eventually(async () => expect(await li.pending(id)).toMatchObject([{ state: 'task-unknown' }]));
+      expect(await li.press('check-result')).toMatch(/^needs-action/);
+      expect(await li.press('resume')).toBe('completed');
+      expect((await wu.lastFile(id)).equals(bytes)).toBe(true);
+    },
+  );
+
   it('encrypts again when its temporary file is gone', async () => {
     const { path, bytes } = li.newFile(SIZE);
     li.onProgress('uploading', MIB, pressing(li, 'pause'));

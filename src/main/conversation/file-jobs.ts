@@ -1,9 +1,11 @@
 import type { ServerApiReason } from '@corvel/contract';
+import { FILE_MAX_BYTES } from '#shared/conversation';
 import type { TaskView } from '#shared/tasks';
 import type { TaskCenter, TaskContext, TaskOutcome, TaskReason, TaskSubmission } from '../task/task-executor';
 import { type NetworkTimes, NetworkWait } from '../transfer/network-wait';
 import { isUnreachable, needsAction, stopOutcome } from '../transfer/outcomes';
 import type { SpaceLocation } from '../vault/import-source';
+import { inspectSource } from '../vault/picked-sources';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import type { Answer } from './conversation-api';
 import type { MessageClient } from './message-client';
@@ -20,6 +22,10 @@ export interface FileJobDeps {
   network?: NetworkTimes;
   /** In place of 16 MiB. */
   encryptCheckpointBytes?: number;
+}
+
+export function inspectForSend(path: string, { spaceMount }: Pick<FileJobDeps, 'spaceMount'>) {
+  return inspectSource(path, spaceMount(), FILE_MAX_BYTES);
 }
 
 export type Jobs = Pick<TaskCenter, 'submit' | 'wait' | 'control'>;

@@ -9,8 +9,8 @@ import {
 } from '#shared/conversation';
 import { splitFileName } from '#shared/vault-names';
 import type { Pickers } from '../pickers';
-import { inspectSource, isSameFile } from '../vault/picked-sources';
-import { type FileJobDeps, type Jobs, submitAndWait } from './file-jobs';
+import { isSameFile } from '../vault/picked-sources';
+import { type FileJobDeps, inspectForSend, type Jobs, submitAndWait } from './file-jobs';
 import { failed } from './results';
 import { perScope, type ScopeOf } from './scope';
 import type { ConvSendFileIntent } from './send-file-job';
@@ -53,7 +53,7 @@ export class FileSends {
     if (at === 'space' && (drive === null || drive === 'uncertain')) return failed('space-not-open');
     const chosen = await pickFile(at === 'space' ? `${drive}\\` : undefined);
     if (chosen === null) return { state: 'cancelled' };
-    const inspected = await inspectSource(chosen, spaceMount(), FILE_MAX_BYTES);
+    const inspected = await inspectForSend(chosen, this.deps);
     if (picks !== this.picks()) return failed('not-ready');
     if (!inspected.ok) return failed(inspected.reason);
     const { source: origin, ...file } = inspected.file;
@@ -115,9 +115,9 @@ export class FileSends {
   }
 
   private async isUnchanged({ source, place }: Picked): Promise<boolean> {
-    const { assets, spaceMount } = this.deps;
+    const { assets } = this.deps;
     if (source.kind === 'asset') return assets.assetForSend(source.assetId)?.version === source.version;
-    const now = await inspectSource(source.path, spaceMount(), FILE_MAX_BYTES);
+    const now = await inspectForSend(source.path, this.deps);
     return now.ok && isSameFile(now.file, source) && PLACES[now.file.source] === place;
   }
 }

@@ -77,17 +77,17 @@ export class MessageSends {
     const { mailbox } = desk;
     const { conversationId, clientMessageId } = send;
     this.show(mailbox, send);
-    const outcome = await mailbox.turnOf(conversationId)(() => this.transmit(desk, send, seal));
+    const answer = await mailbox.turnOf(conversationId)(() => this.transmit(desk, send, seal));
     if (mailbox !== this.deps.mailboxes.current()) return failed('not-ready');
 
-    const message = typeof outcome === 'object' ? outcome : send.arrived;
-    if (message) {
-      await this.recordSent(mailbox, desk, send, message);
-      return { state: 'sent', seq: message.seq, messageId: message.messageId };
+    const outcome = send.arrived ?? answer;
+    if (typeof outcome === 'object') {
+      await this.recordSent(mailbox, desk, send, outcome);
+      return { state: 'sent', seq: outcome.seq, messageId: outcome.messageId };
     }
     if (outcome !== 'unknown') {
       this.remove(mailbox, clientMessageId);
-      return failed(outcome as SendFailure);
+      return failed(outcome);
     }
     this.show(mailbox, { ...send, state: 'unknown' });
     return { state: 'unknown', clientMessageId };
@@ -135,10 +135,9 @@ export class MessageSends {
     if (files.length > 0) void this.checkJobs(conversationId, files);
   }
 
-  /** The live sends first, then the jobs that have outlived theirs. Nothing is read for it. */
+  /** Nothing is read for it. */
   pendingFor(conversationId: string): PendingSend[] {
-    const sends = this.deps.mailboxes.current()?.sends ?? new Map<string, OpenSend>();
-    const live = [...sends.values()]
+    const live = [...(this.deps.mailboxes.current()?.sends.values() ?? [])]
       .filter((send) => send.conversationId === conversationId)
       .map(({ clientMessageId, text, state, progress }) => ({
         clientMessageId,
@@ -146,11 +145,7 @@ export class MessageSends {
         state,
         ...(progress && { progress }),
       }));
-    const jobs = this.deps.taskSends(conversationId).flatMap(({ clientMessageId, name, status }) => {
-      const state = JOB_STATES[status];
-      return state && !sends.has(clientMessageId) ? [{ clientMessageId, text: name, state }] : [];
-    });
-    return [...live, ...jobs];
+    return mergeTaskSends(live, this.deps.taskSends(conversationId));
   }
 
   pendingSummary(): PendingSendSummary[] {
@@ -227,6 +222,16 @@ export class MessageSends {
       await this.deps.checkTask(id);
     }
   }
+}
+
+/** The live sends first, then the jobs that have outlived theirs. */
+function mergeTaskSends(live: readonly PendingSend[], jobs: readonly TaskSend[]): PendingSend[] {
+  const others = jobs.flatMap(({ clientMessageId, name, status }) => {
+    const state = JOB_STATES[status];
+    const isLive = live.some((send) => send.clientMessageId === clientMessageId);
+    return state && !isLive ? [{ clientMessageId, text: name, state }] : [];
+  });
+  return [...live, ...others];
 }
 
 /** Nothing was sent, even where nobody knows what became of the key. */

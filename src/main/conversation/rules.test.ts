@@ -1,7 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import type { CardAccess } from '#shared/space';
-import { cipherSizeOf } from '../gm/object-format';
+import type { GmKeyring } from '../gm/key-service';
+import { cipherSizeOf, GM_TWEAK_SPAN, parseHeader } from '../gm/object-format';
 import { conversationStatusOf } from './conversation-status';
+import { MessageCrypto } from './message-crypto';
 import { receivedFileMeta } from './received-file';
 
 describe("the conversations' status", () => {
@@ -23,6 +25,32 @@ describe("the conversations' status", () => {
   ] as const)('of %s with %j and %j', (userId, access, snapshot, status) =>
     expect(conversationStatusOf(userId, access, snapshot, 7)).toStrictEqual(status),
   );
+});
+
+it('seals a thousand texts under one key, each under a number of its own', async () => {
+  let made = 0;
+  const keys = {
+    createKey: async () => ({ keyId: String(++made).padStart(32, '0'), wrapSelf: new Uint8Array() }),
+    withKey: (_keyId: string, _wrap: unknown, work: (slot: number) => unknown) => work(0),
+  };
+  const digest = async () => new Uint8Array(32);
+  const card = {
+    sm3Init: digest,
+    sm3Update: digest,
+    sm3Final: digest,
+    xtsUnits: async () => new Uint8Array(),
+  };
+  const crypto = new MessageCrypto({ card, keys } as unknown as GmKeyring, () => true);
+  const used: string[] = [];
+  while (used.length < 1001) {
+    const { ciphertext } = await crypto.sealText(
+      { conversationId: 'c', senderUserId: 'li', clientMessageId: 'm' },
+      'a',
+    );
+    const { keyId, tweakBase } = parseHeader(Buffer.from(ciphertext, 'base64url'));
+    used.push(`${Number(keyId)}:${tweakBase / GM_TWEAK_SPAN}`);
+  }
+  expect([new Set(used).size, ...used.slice(-2)]).toEqual([1001, '1:999', '2:0']);
 });
 
 describe('what a sender says of a file', () => {

@@ -97,11 +97,16 @@ async function save(deps: FileJobDeps, context: Context): Promise<TaskOutcome> {
   // On disk before anything appears, so that a restart knows what may have happened.
   const beforePlacing = () => context.saveCheckpoint({ fetched: chunksOf(file), placing: true });
   if (target.kind === 'path') {
-    return decryptToFile(context, download, {
+    const outcome = await decryptToFile(context, download, {
       path: target.destPath,
       isDriveThere: () => isDriveThere(deps, target),
       beforePlacing,
     });
+    // Whatever stands there now is somebody else's, even an empty file.
+    if (outcome.kind === 'needs-action' && outcome.reason === 'tasks.reason.target-exists') {
+      await context.saveCheckpoint({ fetched: chunksOf(file) });
+    }
+    return outcome;
   }
   await beforePlacing();
   const { name, folderId, opId } = target;

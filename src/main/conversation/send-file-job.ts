@@ -1,7 +1,7 @@
 import type { ServerApiReason } from '@corvel/contract';
 import { log } from '@corvel/log';
 import { readExactly, windowsPath } from '@corvel/windows-files';
-import { FILE_MAX_BYTES, type SendProgress } from '#shared/conversation';
+import type { SendFailure, SendProgress } from '#shared/conversation';
 import { splitFileName } from '#shared/vault-names';
 import { sm3OfFile } from '../gm/decrypt-file';
 import { reading } from '../gm/files';
@@ -22,10 +22,10 @@ import {
   type TaskOutcome,
 } from '../task/task-executor';
 import { type EncryptionResume, encryptForSending } from '../transfer/encrypt-for-sending';
-import { dropTemporary, isUnreachable, needsAction, outcomeOfError, stopOutcome } from '../transfer/outcomes';
+import { dropTemporary, needsAction, outcomeOfError, stopOutcome } from '../transfer/outcomes';
 import { type SourceStamp, stampOf } from '../vault/library/work-files';
-import { inspectSource, isSameFile } from '../vault/picked-sources';
-import { type FileJobDeps, patiently } from './file-jobs';
+import { isSameFile } from '../vault/picked-sources';
+import { type FileJobDeps, inspectForSend, patiently } from './file-jobs';
 import type { StoredFile } from './local-message';
 import type { Desk, OpenSend } from './mailbox';
 import type { AttachmentPlan } from './message-client';
@@ -150,7 +150,7 @@ class FileSend {
     const { size, source } = this.intent;
     if (!this.checkpoint.encrypted || (await stampOf(cipherPath))?.size !== cipherSizeOf(size)) {
       if (source.kind === 'path') {
-        const now = await inspectSource(source.path, deps.spaceMount(), FILE_MAX_BYTES);
+        const now = await inspectForSend(source.path, deps);
         if (!now.ok && now.reason === 'too-large') return needsAction('tasks.reason.too-large');
         if (!now.ok || !isSameFile(now.file, source)) return needsAction('tasks.reason.source-changed');
       }
@@ -243,13 +243,13 @@ class FileSend {
       : this.refused(result.reason);
   }
 
-  private async refused(reason: string): Promise<TaskOutcome> {
+  private async refused(reason: ServerApiReason | SendFailure): Promise<TaskOutcome> {
     if (ATTACHMENT_LOST.includes(reason)) {
       log.warn('[conversation] an upload has to begin anew');
       await this.save(NO_UPLOAD);
     }
     return needsAction(
-      isUnreachable(reason as ServerApiReason) ? 'tasks.reason.offline' : 'tasks.reason.failed',
+      reason === 'network' || reason === 'unknown' ? 'tasks.reason.offline' : 'tasks.reason.failed',
     );
   }
 
