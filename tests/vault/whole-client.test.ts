@@ -1,13 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { TEMP_OPEN_DIR } from '#shared/vault-launch';
-import { ask, PIN, startInService } from '../client/in-service';
+import { eventually } from '../client/eventually';
+import { ask, PIN, spaceStatusIs, startInService, verifyPin } from '../client/in-service';
 import type { Client } from '../client/start-client';
-import { exportedBytes, importBytes, pickBytes, vaultFolder, vaultIsReady } from './client-vault';
+import { exportedBytes, importBytes, pickBytes, userFolder, vaultFolder, vaultIsReady } from './client-vault';
 
-const WAIT = { timeout: 30_000, interval: 25 };
 const NOT_FOUND = { state: 'failed', reason: 'not-found' };
 
 let client: Client;
@@ -71,14 +71,14 @@ it('takes a file in, shows it, gives it out byte for byte, replaces it and delet
 
   for (const fileName of ['租约.pdf', '租约 (2).pdf']) {
     expect(await ask(client, 'vault.openWithApp', { assetId })).toEqual({ state: 'opened', fileName });
-    await vi.waitFor(() => expect(client.opened).toContain(join(drive, TEMP_OPEN_DIR, fileName)), WAIT);
+    await eventually(() => expect(client.opened).toContain(join(drive, TEMP_OPEN_DIR, fileName)));
     expect(readFileSync(join(drive, TEMP_OPEN_DIR, fileName))).toEqual(second);
   }
 
   expect(await ask(client, 'vault.deleteAsset', { assetId })).toEqual({ state: 'completed' });
   expect(await ask(client, 'vault.deleteFolder', { folderId })).toEqual({ state: 'completed' });
   expect(filesOfVault().filter((path) => path.endsWith('.c'))).toEqual([]);
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(client.events('host.vault.status').at(-1)?.payload).toMatchObject({ empty: true }),
   );
   expect(client.log.filter((line) => /租约|合同|终稿/.test(line))).toEqual([]);
@@ -116,7 +116,7 @@ it('is shut by sleep, by a pulled card and by a kill, and holds the same each ti
   const bytes = randomBytes(10_000);
   const { id } = await importBytes(client, 'kept.bin', bytes);
   const statusIs = (status: object) =>
-    vi.waitFor(async () => expect(await ask(client, 'vault.status')).toMatchObject(status), WAIT);
+    eventually(async () => expect(await ask(client, 'vault.status')).toMatchObject(status));
   const interruptions = [
     async () => {
       client.power.suspend();
@@ -137,11 +137,55 @@ it('is shut by sleep, by a pulled card and by a kill, and holds the same each ti
     await interrupt();
     await statusIs({ kind: 'pin-required' });
     expect(await ask(client, 'vault.overview')).toEqual({ ok: false, reason: 'not-ready' });
-    await vi.waitFor(
-      async () => expect(await ask(client, 'vault.verifyPin', { pin: PIN })).toEqual({ ok: true }),
-      WAIT,
+    await eventually(async () =>
+      expect(await ask(client, 'vault.verifyPin', { pin: PIN })).toEqual({ ok: true }),
     );
     await vaultIsReady(client);
     expect(await exportedBytes(client, id)).toEqual(bytes);
   }
 });
+
+it('tells a card that is pulled in the middle of a job as that, and finishes the job when it is back', async () => {
+  const bytes = randomBytes(40 * 2 ** 20);
+  const lastJob = async () => {
+    const snapshot = await ask(client, 'tasks.snapshot');
+    return snapshot.kind === 'ready' ? snapshot.tasks.at(-1) : undefined;
+  };
+  const pulledDuring = async (request: Promise<unknown>) => {
+    await eventually(async () =>
+      expect(await lastJob()).toSatisfy((job) => job.status === 'running' && job.done > 0),
+    );
+    client.card.pull();
+    const answer = await request;
+    await spaceStatusIs(client, { kind: 'no-card' });
+    client.card.insert();
+    await verifyPin(client);
+    await vaultIsReady(client);
+    return answer;
+  };
+
+  const { token } = await pickBytes(client, 'long.pdf', bytes);
+  const answer = await pulledDuring(
+    ask(client, 'vault.importPicked', { token, name: 'long', folderId: null }),
+  );
+  expect(answer).toMatchObject({ state: 'interrupted' });
+  const { id, status } = (await lastJob())!;
+  expect(status).toBe('unknown');
+  for (const action of ['check-result', 'resume']) await ask(client, 'tasks.control', { id, action });
+  await eventually(async () => expect((await lastJob())?.status).toBe('completed'));
+  const check = await ask(client, 'vault.checkImport', answer);
+  const assetId = check.state === 'completed' ? check.asset.id : '';
+
+  expect(await pulledDuring(ask(client, 'vault.preview', { assetId }))).toEqual({
+    ok: false,
+    reason: 'not-ready',
+  });
+  const folder = userFolder(client);
+  client.dialogs.answer({ path: join(folder, 'long.pdf') });
+  const target = await ask(client, 'vault.pickExport', { assetId });
+  expect(await pulledDuring(ask(client, 'vault.exportPicked', target))).toMatchObject({
+    reason: 'not-ready',
+  });
+  expect(readdirSync(folder)).toEqual([]);
+  expect((await exportedBytes(client, assetId)).equals(bytes)).toBe(true);
+}, 180_000);

@@ -67,7 +67,7 @@ export async function checkTarget(
   const library = vault.library();
   if (!library || target?.path === undefined) return { state: 'not-ready' };
   const state = await checkCopy(library, target.assetId, target.path);
-  return { state: vault.library() === library ? state : 'not-ready' };
+  return { state: state === 'different' && (await vault.hasClosed(library)) ? 'not-ready' : state };
 }
 
 export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
@@ -123,7 +123,7 @@ async function runCopyTask(
     return { kind: 'completed' };
   }
   if (shouldStop()) return { kind: context.control() === 'cancel' ? 'cancelled' : 'paused' };
-  if (vault.library() !== library) return needsAction('not-ready');
+  if (await vault.hasClosed(library)) return needsAction('not-ready');
   if (!result || result.reason === 'cancelled' || isDriveGone()) return needsAction('space-unavailable');
   return needsAction(FAILURE_OF[result.reason]);
 }

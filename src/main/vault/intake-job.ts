@@ -134,7 +134,7 @@ async function run<Intent extends IntakeIntent, Resume>(
   };
   const result = await context.card(encrypt).catch(() => null);
 
-  if (vault.library() !== library) return needsAction('not-ready');
+  if (await vault.hasClosed(library, result)) return needsAction('not-ready');
   if (result?.ok) {
     report(size);
     return { kind: 'completed' };

@@ -55,7 +55,7 @@ export class VaultPreviews {
       const name = fileNameOf(asset.name, asset.fileExtension);
       const id = await tasks.submit({ kind: 'vault-preview', name, intent });
       const job = id === null ? null : await tasks.wait(id);
-      if (!job || vault.library() !== library) {
+      if (!job || (await vault.hasClosed(library, box.result))) {
         if (box.result?.ok) box.result.bytes.fill(0);
         return refuse('not-ready');
       }

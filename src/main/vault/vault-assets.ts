@@ -80,7 +80,7 @@ async function importStreamed(
 
   const request = { opId, name, folderId, fileName, size, provenance: { kind: source, ref } };
   const result = await importStream(library, request, read).catch(() => null);
-  if (vault.library() !== library) return { state: 'interrupted', opId };
+  if (await vault.hasClosed(library, result)) return { state: 'interrupted', opId };
   if (!result) return { state: 'unknown', opId };
   if (!result.ok) return failed(importFailure(result.reason));
   vault.notifyChanged();

@@ -1,5 +1,6 @@
 import type { CardAccess } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
+import { asOneOperation } from '../gm/card-batches';
 import { verifyKeys } from './library/asset-reads';
 import { VaultReadError } from './library/errors';
 import type { VaultLibrary } from './library/vault-library';
@@ -17,7 +18,7 @@ export interface VaultHostDeps {
 }
 
 /** What the vault's requests and jobs need of the host. After every wait they ask again. */
-export type OpenVault = Pick<VaultHost, 'library' | 'readySerial' | 'notifyChanged'>;
+export type OpenVault = Pick<VaultHost, 'library' | 'readySerial' | 'hasClosed' | 'notifyChanged'>;
 
 /** One try to open a card's vault, for as long as that card stays verified. */
 interface Opening {
@@ -56,6 +57,16 @@ export class VaultHost {
 
   readySerial(): string | null {
     return this.library() && this.verifiedSerial();
+  }
+
+  /**
+   * Since the work began. A pulled card fails a call before anybody knows that it is gone: unless the work succeeded,
+   * this waits for the presence read that follows every card operation.
+   */
+  async hasClosed(library: VaultLibrary, result?: { ok: boolean } | null): Promise<boolean> {
+    if (!result?.ok && this.library() === library)
+      await asOneOperation(library.ring.card, async () => undefined);
+    return this.library() !== library;
   }
 
   /** After each change of card access. An opening that failed isn't tried again for the same card. */
