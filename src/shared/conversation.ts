@@ -242,6 +242,7 @@ export type FileSaveFailure =
   | 'outside-space'
   | 'target-exists'
   | 'integrity'
+  | 'disk-full'
   | 'network';
 
 export type FileSaveResult = { state: 'saved' } | Failed<FileSaveFailure>;

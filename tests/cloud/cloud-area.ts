@@ -1,6 +1,4 @@
 /** The cloud space and the vault as the client composes them, behind their handlers; dialogs and drive are levers. */
-import { windowsPath } from '@corvel/windows-files';
-import type { CardAccess } from '#shared/space';
 import type { CloudTuning } from '../../src/main/cloud/job-deps';
 import { createCloud } from '../../src/main/cloud/wiring';
 import { cloudHandlers } from '../../src/main/handlers/cloud';
@@ -8,6 +6,7 @@ import { vaultHandlers } from '../../src/main/handlers/vault';
 import { driveOf } from '../../src/main/vault/import-source';
 import { createVault } from '../../src/main/vault/wiring';
 import type { JobsModule, JobsWorld } from '../tasks/jobs-program';
+import { surroundingsOf } from '../tasks/surroundings';
 
 const MIB = 2 ** 20;
 
@@ -22,23 +21,10 @@ export const QUICK: Partial<CloudTuning> = {
 export type CloudWorld = Omit<JobsWorld, 'watched' | 'cardFolder'>;
 
 export function composeCloud(world: CloudWorld, tuning = QUICK) {
-  const { keyrings, tasks, verifiedSerial, installDir } = world;
+  const { keyrings, tasks, installDir } = world;
   /** `chosen`: the answer of every dialog. `drive`: where the encrypted drive stands; at first under all files. */
   const levers = { chosen: null as string | null, drive: driveOf(installDir), freeBytes: 2 ** 40 };
-  const pickers = { pickFile: async () => levers.chosen, pickSaveTarget: async () => levers.chosen };
-  const cardAccess = (): CardAccess => {
-    const serial = verifiedSerial();
-    return serial ? { kind: 'verified', serial } : { kind: 'blocked', status: { kind: 'no-card' } };
-  };
-  const onAccessChange = (listener: (access: CardAccess) => void) => {
-    world.onAccessChange(() => listener(cardAccess()));
-    return () => undefined;
-  };
-  const space = { verifiedSerial, spaceMount: () => levers.drive, host: { cardAccess, onAccessChange } };
-  const desktop = {
-    app: { userDataDir: windowsPath.join(installDir, 'user'), documentsDir: installDir },
-    shell: { openPath: async () => '', showInFolder: async () => undefined },
-  };
+  const { pickers, space, desktop } = surroundingsOf(world, levers);
   const env = { installDir, serverUrl: world.serverUrl };
   const events = { publish: () => undefined as never };
   const freeBytesOf = async () => levers.freeBytes;

@@ -4,6 +4,7 @@ import { expect, vi } from 'vitest';
 import type { TaskStage, TaskView } from '#shared/tasks';
 import { memoryTasks } from '../../src/main/task/memory-tasks';
 import { startEncryption } from '../crypto/encryption';
+import { hearSteps } from '../tasks/surroundings';
 import { composeCloud, QUICK } from './cloud-area';
 import { cloudUser, WAIT } from './cloud-user';
 
@@ -15,21 +16,8 @@ export async function startCloud(tuning = QUICK) {
   const { server, session, keyrings, path, program } = encryption;
   const memory = await memoryTasks();
   const tasks = memory.service;
-  // Published progress is paced: only an executor's own context hears every step.
   let onStep: ((id: string, stage: TaskStage, done: number) => void) | null = null;
-  const register = tasks.register.bind(tasks);
-  tasks.register = (executor) =>
-    register({
-      ...executor,
-      run: (context) =>
-        executor.run({
-          ...context,
-          progress: (stage, done, total) => {
-            context.progress(stage, done, total);
-            onStep?.(context.id, stage, done);
-          },
-        }),
-    });
+  hearSteps(tasks, (id, stage, done) => onStep?.(id, stage, done));
   const listeners: (() => void)[] = [];
   let serial: string | null = null;
   const { levers, ask, cloud, vault } = composeCloud(

@@ -1,8 +1,7 @@
 /** The conversations and the vault as the client composes them, behind their handlers; dialogs and disk are levers. */
 import type { CardFlowSession } from '@corvel/account-host';
-import { windowsFiles, windowsPath } from '@corvel/windows-files';
+import { windowsFiles } from '@corvel/windows-files';
 import type { ConversationStatus } from '#shared/conversation';
-import type { CardAccess } from '#shared/space';
 import { CardSteps } from '../../src/main/activation/card-steps';
 import type { AreaFiles } from '../../src/main/conversation/sealed-json';
 import { createConversations } from '../../src/main/conversation/wiring';
@@ -11,6 +10,7 @@ import { taskHandlers } from '../../src/main/handlers/tasks';
 import { vaultHandlers } from '../../src/main/handlers/vault';
 import { createVault } from '../../src/main/vault/wiring';
 import type { JobsWorld } from '../tasks/jobs-program';
+import { surroundingsOf } from '../tasks/surroundings';
 
 export const MIB = 2 ** 20;
 export const PIN = '24681357';
@@ -21,7 +21,7 @@ export type AreaWorld = Pick<
 > & { signedIn(): CardFlowSession | null; cardIdOf(serial: string): string | null };
 
 export function composeConversations(world: AreaWorld) {
-  const { keyrings, tasks, verifiedSerial, installDir } = world;
+  const { keyrings, tasks, installDir } = world;
   const levers = {
     /** The answer of every dialog. */
     chosen: null as string | null,
@@ -39,20 +39,7 @@ export function composeConversations(world: AreaWorld) {
       await windowsFiles.writeFileAtomic(path, bytes);
     },
   };
-  const pickers = { pickFile: async () => levers.chosen, pickSaveTarget: async () => levers.chosen };
-  const cardAccess = (): CardAccess => {
-    const serial = verifiedSerial();
-    return serial ? { kind: 'verified', serial } : { kind: 'blocked', status: { kind: 'no-card' } };
-  };
-  const onAccessChange = (listener: (access: CardAccess) => void) => {
-    world.onAccessChange(() => listener(cardAccess()));
-    return () => undefined;
-  };
-  const space = { verifiedSerial, spaceMount: () => levers.drive, host: { cardAccess, onAccessChange } };
-  const desktop = {
-    app: { userDataDir: windowsPath.join(installDir, 'user'), documentsDir: installDir },
-    shell: { openPath: async () => '', showInFolder: async () => undefined },
-  };
+  const { pickers, space, desktop } = surroundingsOf(world, levers);
   const env = { installDir, serverUrl: world.serverUrl, realBackend: true };
   const statuses: ConversationStatus[] = [];
   const { supervisor, gate } = world.watched.clientCard.real!;

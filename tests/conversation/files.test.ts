@@ -243,6 +243,15 @@ describe('saving', () => {
     expect([beside(path), wu.temporaries()]).toEqual([[], []]);
   });
 
+  it('blames a full disk, not the network, and goes on once there is room', async () => {
+    await receive();
+    wu.onProgress('decrypting', MIB, () => {
+      throw Object.assign(new Error('no space left'), { code: 'ENOSPC' });
+    });
+    expect(await wu.save(id, 1, wu.newPath())).toEqual(failed('disk-full'));
+    expect(await wu.press('resume')).toBe('completed');
+  });
+
   it('writes what is meant for the encrypted drive nowhere else', async () => {
     await receive();
     const path = wu.newPath();

@@ -19,6 +19,7 @@ import { cardHostProgram, startWatchedCard } from '../card/card-host-process';
 import { eventually } from '../client/eventually';
 import { newRunFolder } from '../client/run-folders';
 import type { Server } from '../client/server';
+import { hearSteps } from '../tasks/surroundings';
 import { composeConversations, PIN } from './conversation-area';
 import { namesIn, userOf } from './user';
 
@@ -81,20 +82,7 @@ export async function startPerson(server: Server) {
         refreshSpace: () => undefined,
       },
     );
-    // Published progress is paced: only an executor's own context hears every step.
-    const register = tasks.service.register.bind(tasks.service);
-    tasks.service.register = (executor) =>
-      register({
-        ...executor,
-        run: (context) =>
-          executor.run({
-            ...context,
-            progress: (stage, done, total) => {
-              context.progress(stage, done, total);
-              onStep?.(stage, done, context.id);
-            },
-          }),
-      });
+    hearSteps(tasks.service, (id, stage, done) => onStep?.(stage, done, id));
     const area = composeConversations({
       ...{ serverUrl: server.url, installDir, keyrings, watched, verifiedSerial, tasks: tasks.service },
       signedIn: () => state.session,

@@ -33,6 +33,7 @@ const FINAL_FOR_VAULT: Readonly<Record<string, VaultSaveFailure>> = {
 const RESUMABLE_FOR_PATH: Readonly<Record<string, FileSaveFailure>> = {
   'tasks.reason.not-ready': 'not-ready',
   'tasks.reason.space-closed': 'space-not-open',
+  'tasks.reason.disk-full': 'disk-full',
 };
 
 export interface FileSavesDeps

@@ -13,6 +13,7 @@ const SAVE_FAILURE_KEYS: Partial<Record<FileSaveFailure, TextKey>> = {
   'outside-space': 'conv.file.save.outside',
   'target-exists': 'conv.file.save.exists',
   integrity: 'conv.file.save.integrity',
+  'disk-full': 'tasks.reason.disk-full',
   network: 'conv.file.save.network',
 };
 
