@@ -12,6 +12,8 @@ function walk(steps: readonly string[]): void {
   const element = document.querySelector<HTMLElement>(selector);
   if (element && selector === step) element.click();
   else element?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
+  // In a low window a row is drawn only once the view comes near it.
+  if (!element) document.querySelector('.cvl-app-shell__content:has(.cvl-asset-card[data-kind])')?.scrollBy(0, 100);
   setTimeout(() => walk(element ? rest : steps), 20);
 }
 
