@@ -1,3 +1,4 @@
+import type { TextKey } from '@corvel/i18n';
 import { FILE_KINDS, type FileKind } from './asset-kind';
 
 export function presetCategoryId(kind: FileKind): string {
@@ -16,6 +17,17 @@ export const PRESET_TAG_IDS = [
   't-important',
   't-signed',
 ] as const;
+
+export const PRESET_TAG_KEYS: Readonly<Record<(typeof PRESET_TAG_IDS)[number], TextKey>> = {
+  't-legal': 'assets.tag.legal',
+  't-finance': 'assets.tag.finance',
+  't-personal': 'assets.tag.personal',
+  't-engineering': 'assets.tag.engineering',
+  't-certificate': 'assets.tag.certificate',
+  't-contract': 'assets.tag.contract',
+  't-important': 'assets.tag.important',
+  't-signed': 'assets.tag.signed',
+};
 
 /** The one category that can never be deleted. */
 export const FALLBACK_CATEGORY_ID = presetCategoryId('other');

@@ -2,11 +2,17 @@ import { type OpenKit, openKit } from '../kit/open-kit';
 
 /** Typed and taken back again; each matches a like share of few rows and of many. */
 const QUERIES = ['合', '合同', '合', '', '报', '报销', '报', '', '1', ''];
-const ROUNDS = 8;
+const ROUNDS = 5;
+const COSTS = ['ScriptDuration', 'RecalcStyleDuration', 'LayoutDuration'];
 
-/** What a letter in a folder's search field costs, until the page is laid out again. */
+/** What a letter in a folder's search field costs the page's thread in script, style and layout. */
 export default async function bench(): Promise<void> {
-  const kit = await openKit();
+  // The page as it ships: the development libraries compare every list that a component is given.
+  const mode = process.env.NODE_ENV;
+  process.env.NODE_ENV = 'production';
+  const kit = await openKit().finally(() => {
+    process.env.NODE_ENV = mode;
+  });
   try {
     for (const [name, view] of [
       ['cards', '卡片视图'],
@@ -27,27 +33,26 @@ async function letterMs(kit: OpenKit, scene: string, view: string): Promise<numb
   const { page } = await kit.scene('vault', scene);
   await page.getByLabel(view).click();
   await page.locator('[data-kind="file"]').first().waitFor();
-  const rounds = await page.getByRole('searchbox').evaluate(
-    async (field, [queries, count]) => {
+  const debug = await page.context().newCDPSession(page);
+  await debug.send('Performance.enable', { timeDomain: 'threadTicks' });
+  async function spentMs(): Promise<number> {
+    const { metrics } = await debug.send('Performance.getMetrics');
+    return metrics.reduce((sum, { name, value }) => sum + (COSTS.includes(name) ? value * 1000 : 0), 0);
+  }
+
+  const rounds: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const before = await spentMs();
+    await page.getByRole('searchbox').evaluate(async (field, queries) => {
       const write = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!;
-      const times: number[] = [];
-      for (let round = 0; round < count; round++) {
-        let total = 0;
-        for (const query of queries) {
-          await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
-          const start = performance.now();
-          write.call(field, query);
-          field.dispatchEvent(new InputEvent('input', { bubbles: true }));
-          await Promise.resolve();
-          document.body.getBoundingClientRect();
-          total += performance.now() - start;
-        }
-        times.push(total / queries.length);
+      for (const query of queries) {
+        write.call(field, query);
+        field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+        await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
       }
-      return times;
-    },
-    [QUERIES, ROUNDS] as const,
-  );
+    }, QUERIES);
+    rounds.push(((await spentMs()) - before) / QUERIES.length);
+  }
   await kit.closePages();
   return Math.min(...rounds);
 }

@@ -1,17 +1,15 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { CloudChangeResult, CloudItem } from '#shared/cloud';
 import { normalizeCloudName, splitCloudName } from '#shared/cloud-names';
 import { NameDialog } from '../files';
 import {
   Alert,
   Button,
-  Dialog,
-  DialogActions,
   DialogContent,
-  DialogTitle,
   EditIcon,
   NewFolderIcon,
+  QuestionDialog,
   TrashIcon,
   useSnackbar,
 } from '../kit';
@@ -137,38 +135,29 @@ interface CloudDeleteDialogProps {
 }
 
 function CloudDeleteDialog({ open, item, busy, error, onConfirm, onCancel }: CloudDeleteDialogProps) {
-  const [titleId, descId] = [useId(), useId()];
   const { title, desc, confirm } = DELETE_TEXTS[item.kind];
   return (
-    <Dialog
+    <QuestionDialog
       open={open}
-      labelledBy={titleId}
-      describedBy={descId}
-      onEscape={busy ? undefined : onCancel}
+      title={lookup(title)}
+      subtitle={lookup(desc)}
+      icon={<TrashIcon />}
+      iconTone="error"
+      busy={busy}
+      cancelLabel={lookup('cloud.cancel')}
+      onCancel={onCancel}
+      action={
+        <Button variant="filled" color="error" loading={busy} onClick={onConfirm}>
+          {lookup(confirm)}
+        </Button>
+      }
       data-testid="cloud-delete-dialog"
     >
-      <DialogTitle
-        id={titleId}
-        subtitleId={descId}
-        subtitle={lookup(desc)}
-        icon={<TrashIcon />}
-        iconTone="error"
-      >
-        {lookup(title)}
-      </DialogTitle>
       <DialogContent>
         <p className="cvl-cloud-doomed cvl-verbatim">{item.name}</p>
         <CloudAlert text={error && lookup(error)} />
       </DialogContent>
-      <DialogActions>
-        <Button disabled={busy} onClick={onCancel}>
-          {lookup('cloud.cancel')}
-        </Button>
-        <Button variant="filled" color="error" loading={busy} onClick={onConfirm}>
-          {lookup(confirm)}
-        </Button>
-      </DialogActions>
-    </Dialog>
+    </QuestionDialog>
   );
 }
 

@@ -10,6 +10,7 @@ import {
   EditIcon,
   NewFolderIcon,
   OutlineInput,
+  QuestionDialog,
   TrashIcon,
 } from '../kit';
 import { FieldError } from './flow-parts';
@@ -116,7 +117,9 @@ export function NameDialog({
           />
         </DialogContent>
         <DialogActions>
-          <CancelButton disabled={busy} onClick={onCancel} />
+          <Button disabled={busy} onClick={onCancel}>
+            {lookup('assets.folder.cancel')}
+          </Button>
           <Button type="submit" variant="filled" loading={busy}>
             {lookup(submitKey)}
           </Button>
@@ -124,10 +127,6 @@ export function NameDialog({
       </form>
     </Dialog>
   );
-}
-
-export function CancelButton(props: { disabled: boolean; onClick: () => void }) {
-  return <Button {...props}>{lookup('assets.folder.cancel')}</Button>;
 }
 
 const FOLDER_NAME_MODES = {
@@ -164,25 +163,21 @@ export interface FolderDeleteDialogProps {
 }
 
 export function FolderDeleteDialog({ open, busy = false, onConfirm, onCancel }: FolderDeleteDialogProps) {
-  const titleId = useId();
-  const descId = useId();
   return (
-    <Dialog open={open} labelledBy={titleId} describedBy={descId} onEscape={busy ? undefined : onCancel}>
-      <DialogTitle
-        id={titleId}
-        subtitleId={descId}
-        subtitle={lookup('assets.folder.delete.desc')}
-        icon={<TrashIcon />}
-        iconTone="error"
-      >
-        {lookup('assets.folder.delete.title')}
-      </DialogTitle>
-      <DialogActions>
-        <CancelButton disabled={busy} onClick={onCancel} />
+    <QuestionDialog
+      open={open}
+      title={lookup('assets.folder.delete.title')}
+      subtitle={lookup('assets.folder.delete.desc')}
+      icon={<TrashIcon />}
+      iconTone="error"
+      busy={busy}
+      cancelLabel={lookup('assets.folder.cancel')}
+      onCancel={onCancel}
+      action={
         <Button variant="filled" color="error" loading={busy} onClick={onConfirm}>
           {lookup('assets.folder.delete.confirm')}
         </Button>
-      </DialogActions>
-    </Dialog>
+      }
+    />
   );
 }

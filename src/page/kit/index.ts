@@ -22,6 +22,7 @@ export {
   DialogTitle,
   type DialogTitleProps,
 } from './dialog/dialog';
+export { QuestionDialog, type QuestionDialogProps } from './dialog/question-dialog';
 export { Drawer, type DrawerProps } from './drawer/drawer';
 export * from './file-icons';
 export * from './icons';

@@ -1,16 +1,5 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useId } from 'react';
-import { CancelButton } from '../files';
-import {
-  Alert,
-  Button,
-  Dialog,
-  DialogActions,
-  DialogContent,
-  DialogTitle,
-  type Severity,
-  TrashIcon,
-} from '../kit';
+import { Alert, Button, DialogContent, QuestionDialog, type Severity, TrashIcon } from '../kit';
 import './vault.css';
 
 export type AssetDeleteStage = 'confirm' | 'deleting' | 'failed' | 'unknown' | 'checking';
@@ -52,52 +41,43 @@ export function AssetDeleteDialog({
   onCheck,
   onCancel,
 }: AssetDeleteDialogProps) {
-  const titleId = useId();
-  const descId = useId();
   const busy = stage === 'deleting' || stage === 'checking';
   const alert = ALERTS[stage];
+  const confirm = (
+    <Button
+      variant="filled"
+      color="error"
+      loading={busy}
+      onClick={onConfirm}
+      data-testid="vault-delete-confirm"
+    >
+      {lookup(busy ? 'assets.delete.running' : 'assets.delete.confirm')}
+    </Button>
+  );
+  const check = (
+    <Button variant="filled" loading={busy} onClick={onCheck}>
+      {lookup('assets.delete.check')}
+    </Button>
+  );
   return (
-    <Dialog
+    <QuestionDialog
       open={open}
-      labelledBy={titleId}
-      describedBy={descId}
-      onEscape={busy ? undefined : onCancel}
+      title={lookup('assets.delete.title')}
+      subtitle={lookup('assets.delete.desc')}
+      icon={<TrashIcon />}
+      iconTone="error"
+      busy={busy}
+      cancelLabel={lookup('assets.folder.cancel')}
+      onCancel={onCancel}
+      action={alert === WARNING ? confirm : alert === UNSURE && check}
       data-testid="vault-delete-dialog"
     >
-      <DialogTitle
-        id={titleId}
-        subtitleId={descId}
-        subtitle={lookup('assets.delete.desc')}
-        icon={<TrashIcon />}
-        iconTone="error"
-      >
-        {lookup('assets.delete.title')}
-      </DialogTitle>
       <DialogContent className="cvl-vault-stack">
         <p className="cvl-vault-name cvl-verbatim">{assetName}</p>
         <Alert severity={alert.severity} title={alert.title && lookup(alert.title)}>
           {lookup(alert.text)}
         </Alert>
       </DialogContent>
-      <DialogActions>
-        <CancelButton disabled={busy} onClick={onCancel} />
-        {alert === WARNING && (
-          <Button
-            variant="filled"
-            color="error"
-            loading={busy}
-            onClick={onConfirm}
-            data-testid="vault-delete-confirm"
-          >
-            {lookup(busy ? 'assets.delete.running' : 'assets.delete.confirm')}
-          </Button>
-        )}
-        {alert === UNSURE && (
-          <Button variant="filled" loading={busy} onClick={onCheck}>
-            {lookup('assets.delete.check')}
-          </Button>
-        )}
-      </DialogActions>
-    </Dialog>
+    </QuestionDialog>
   );
 }

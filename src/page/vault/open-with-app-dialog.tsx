@@ -1,15 +1,12 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useRuntime } from '@corvel/page-runtime/react';
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import type { SpaceStatus } from '#shared/space';
-import { CancelButton } from '../files';
 import {
   Alert,
   Button,
-  Dialog,
-  DialogActions,
   DialogContent,
-  DialogTitle,
+  QuestionDialog,
   SPACE_STATE_TEXTS,
   spaceStatusToView,
   useSnackbar,
@@ -31,8 +28,6 @@ export interface OpenWithAppDialogProps {
 
 /** Asks before a copy is put on the encrypted drive and handed to the computer's application for it. */
 export function OpenWithAppDialog({ open, assetId, onClose }: OpenWithAppDialogProps) {
-  const titleId = useId();
-  const descId = useId();
   const snackbar = useSnackbar();
   const isOpen = useIsOpen();
   const spaceAtom = useRuntime().atoms.get('space.status');
@@ -73,21 +68,23 @@ export function OpenWithAppDialog({ open, assetId, onClose }: OpenWithAppDialogP
 
   const blocked = stage.kind === 'space-blocked' && SPACE_STATE_TEXTS[spaceStatusToView(stage.space).state];
   return (
-    <Dialog
+    <QuestionDialog
       open={open}
-      labelledBy={titleId}
-      describedBy={descId}
-      onEscape={busy ? undefined : close}
+      title={lookup('assets.work.open-action')}
+      subtitle={lookup('assets.open.desc')}
+      icon={<WorkspaceModuleIcon />}
+      busy={busy}
+      cancelLabel={lookup('assets.folder.cancel')}
+      onCancel={close}
+      action={
+        (stage.kind === 'confirm' || busy) && (
+          <Button variant="filled" loading={busy} onClick={confirm} data-testid="vault-open-confirm">
+            {lookup(busy ? 'assets.open.running' : 'assets.open.confirm')}
+          </Button>
+        )
+      }
       data-testid="vault-open-dialog"
     >
-      <DialogTitle
-        id={titleId}
-        subtitleId={descId}
-        subtitle={lookup('assets.open.desc')}
-        icon={<WorkspaceModuleIcon />}
-      >
-        {lookup('assets.work.open-action')}
-      </DialogTitle>
       {stage.kind === 'error' && (
         <DialogContent>
           <Alert severity="error">{lookup(stage.message)}</Alert>
@@ -100,14 +97,6 @@ export function OpenWithAppDialog({ open, assetId, onClose }: OpenWithAppDialogP
           </Alert>
         </DialogContent>
       )}
-      <DialogActions>
-        <CancelButton disabled={busy} onClick={close} />
-        {(stage.kind === 'confirm' || busy) && (
-          <Button variant="filled" loading={busy} onClick={confirm} data-testid="vault-open-confirm">
-            {lookup(busy ? 'assets.open.running' : 'assets.open.confirm')}
-          </Button>
-        )}
-      </DialogActions>
-    </Dialog>
+    </QuestionDialog>
   );
 }

@@ -1,28 +1,17 @@
 /** Made-up folders and files, for working on the vault's pages without a card. */
 
-import { lookup, type TextKey } from '@corvel/i18n';
+import { lookup } from '@corvel/i18n';
 import { GIB, MIB } from '#shared/storage-sizes';
 import type { LabelEntry } from '#shared/vault';
 import { splitFileName } from '#shared/vault-names';
-import { PRESET_TAG_IDS } from '#shared/vault-presets';
+import { PRESET_TAG_IDS, PRESET_TAG_KEYS } from '#shared/vault-presets';
 import { tagFilterItems, type VaultListRow } from '../files';
 
 type PresetTag = (typeof PRESET_TAG_IDS)[number];
 
-const TAG_KEYS: Record<PresetTag, TextKey> = {
-  't-legal': 'assets.tag.legal',
-  't-finance': 'assets.tag.finance',
-  't-personal': 'assets.tag.personal',
-  't-engineering': 'assets.tag.engineering',
-  't-certificate': 'assets.tag.certificate',
-  't-contract': 'assets.tag.contract',
-  't-important': 'assets.tag.important',
-  't-signed': 'assets.tag.signed',
-};
-
 export const VAULT_PREVIEW_TAG_LABELS: readonly LabelEntry[] = PRESET_TAG_IDS.map((id) => ({
   id,
-  name: lookup(TAG_KEYS[id]),
+  name: lookup(PRESET_TAG_KEYS[id]),
   preset: true,
 }));
 export const VAULT_PREVIEW_TAGS = tagFilterItems(VAULT_PREVIEW_TAG_LABELS);

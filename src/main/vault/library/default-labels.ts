@@ -1,18 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { FILE_KIND_LABEL_KEYS, FILE_KINDS } from '#shared/asset-kind';
-import { PRESET_TAG_IDS, presetCategoryId } from '#shared/vault-presets';
+import { PRESET_TAG_IDS, PRESET_TAG_KEYS, presetCategoryId } from '#shared/vault-presets';
 import { VAULT_SCHEMA_VERSION, type VaultMeta } from './schema';
-
-const TAG_KEYS: Record<(typeof PRESET_TAG_IDS)[number], TextKey> = {
-  't-legal': 'assets.tag.legal',
-  't-finance': 'assets.tag.finance',
-  't-personal': 'assets.tag.personal',
-  't-engineering': 'assets.tag.engineering',
-  't-certificate': 'assets.tag.certificate',
-  't-contract': 'assets.tag.contract',
-  't-important': 'assets.tag.important',
-  't-signed': 'assets.tag.signed',
-};
 
 /** A new vault: nothing but the preset labels, whose names are the user's own from now on. */
 export function firstMeta(libraryId: string, createdAt: string): VaultMeta {
@@ -26,6 +15,6 @@ export function firstMeta(libraryId: string, createdAt: string): VaultMeta {
     categories: Object.fromEntries(
       FILE_KINDS.map((kind) => label(presetCategoryId(kind), FILE_KIND_LABEL_KEYS[kind])),
     ),
-    tags: Object.fromEntries(PRESET_TAG_IDS.map((id) => label(id, TAG_KEYS[id]))),
+    tags: Object.fromEntries(PRESET_TAG_IDS.map((id) => label(id, PRESET_TAG_KEYS[id]))),
   };
 }

@@ -13,7 +13,8 @@ function walk(steps: readonly string[]): void {
   if (element && selector === step) element.click();
   else element?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
   // In a low window a row is drawn only once the view comes near it.
-  if (!element) document.querySelector('.cvl-app-shell__content:has(.cvl-asset-card[data-kind])')?.scrollBy(0, 100);
+  if (!element)
+    document.querySelector('.cvl-app-shell__content:has(.cvl-asset-card[data-kind])')?.scrollBy(0, 100);
   setTimeout(() => walk(element ? rest : steps), 20);
 }
 
@@ -52,6 +53,12 @@ export const section: Section = {
         hostLabel: 'install',
       }),
     }),
+    'sample-browser': {
+      module: 'vault',
+      prepare() {
+        globalThis.cvlClientDev = { ...cvlClientDev, vaultPreview: 'list' };
+      },
+    },
     cards: scene(FOLDER),
     table: scene(TABLE),
     'quick-view': scene([...FOLDER, '[title="全家福2026.jpg"]']),
