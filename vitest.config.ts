@@ -20,6 +20,7 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 3,
+          maxConcurrency: 3,
           // After the unit tests, which would slow it down.
           sequence: { groupOrder: 1 },
         },

@@ -1,8 +1,6 @@
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
-import type { AxeResults } from 'axe-core';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
+import { faults } from './accessibility';
 import { type OpenKit, openKit } from './open-kit';
 
 let kit: OpenKit;
@@ -358,45 +356,8 @@ it('lets a page that fills the work area scroll inside, and hides a heading that
 });
 
 describe('accessibility', () => {
-  const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
-
-  /** What is wrong on the page as it stands, in words that lead to the place. */
-  async function faults(page: Page, within = 'body'): Promise<string[]> {
-    await page.waitForTimeout(400);
-    if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe);
-    const results = await page.evaluate(
-      (selector) =>
-        (window as unknown as { axe: typeof import('axe-core') }).axe.run(selector, {
-          runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
-          resultTypes: ['violations'],
-          // A button's short text may abbreviate its full name.
-          rules: { 'label-content-name-mismatch': { enabled: false } },
-        }) as Promise<AxeResults>,
-      within,
-    );
-    expect(results.passes.map(({ id }) => id)).toContain('color-contrast');
-    return results.violations.flatMap(({ id, nodes }) =>
-      nodes.map(({ target, failureSummary }) => `${id}: ${target.join(' ')}: ${failureSummary}`),
-    );
-  }
-
   it('finds nothing nameless and nothing too pale on the whole page', async () => {
     expect(await faults(await kit.page('all'))).toEqual([]);
-  });
-
-  it('finds nothing, and no error, in any scene', { timeout: 900_000 }, async () => {
-    const links = await (await kit.page('all'))
-      .locator('a[data-scene]')
-      .evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).search));
-    await kit.closePages();
-    expect(links).not.toEqual([]);
-    for (const link of links) {
-      const query = new URLSearchParams(link);
-      const { page, errors } = await kit.scene(query.get('section')!, query.get('scene')!);
-      await page.getByRole('heading').first().waitFor({ state: 'attached' });
-      expect.soft([...(await faults(page)), ...errors], link).toEqual([]);
-      await kit.closePages();
-    }
   });
 
   it('keeps 4.5:1 for text and 3:1 for glyphs on the tints of every tone', async () => {

@@ -7,8 +7,8 @@ import { findBrowser } from '../../scripts/setup.mjs';
 export interface OpenKit {
   /** The kit page, freshly loaded: one section, which is faster, or all. */
   page: (section: string, options?: { reducedMotion?: 'reduce' }) => Promise<Page>;
-  /** A scene in the smallest window, and the errors that it throws. */
-  scene: (section: string, scene: string) => Promise<{ page: Page; errors: string[] }>;
+  /** A scene in the smallest window, and the errors that it throws. In a page of an earlier one it loads faster. */
+  scene: (section: string, scene: string, page?: Page) => Promise<{ page: Page; errors: string[] }>;
   /** What a page animates costs the next test time. */
   closePages: () => Promise<void>;
   stop: () => Promise<void>;
@@ -25,14 +25,11 @@ export async function openKit(): Promise<OpenKit> {
       await page.getByRole('heading', { level: 2 }).first().waitFor();
       return page;
     },
-    scene: async (section, scene) => {
-      const context = await browser.newContext({
-        viewport: { width: 1200, height: 800 },
-        reducedMotion: 'reduce',
-      });
-      const page = await context.newPage();
+    scene: async (section, scene, used) => {
+      const page =
+        used ?? (await browser.newPage({ viewport: { width: 1200, height: 800 }, reducedMotion: 'reduce' }));
       const errors: string[] = [];
-      page.on('pageerror', (error) => errors.push(error.message));
+      page.removeAllListeners('pageerror').on('pageerror', (error) => errors.push(error.message));
       await page.goto(`${server.url}?${new URLSearchParams({ section, scene })}`);
       await page.locator('body[data-staged]').waitFor({ state: 'attached' });
       return { page, errors };
