@@ -16,6 +16,11 @@ it('counts a request and messages as they arrive, and lists a send whose outcome
   await ask(li, 'conversation.sendRequest', { userId: found.state === 'done' && found.candidate.userId });
   await says('ov-attention-requests', `1 ${lookup('overview.attention.unit.requests')}`);
 
+  const follow = (row: string) => wu.page.getByTestId(row).getByRole('button').click();
+  await follow('ov-attention-requests');
+  await wu.page.getByTestId('contacts-row-accept').waitFor();
+  await wu.page.getByTestId('nav-overview').click();
+
   const contact = async (list: 'incoming' | 'contacts') => {
     const read = await ask(wu, 'conversation.contacts');
     return read.ok ? read.book[list][0] : undefined;
@@ -35,6 +40,9 @@ it('counts a request and messages as they arrive, and lists a send whose outcome
   wu.server.fault({ method: 'POST', path: '/conversations/*/messages', how: 'cut-before' });
   await ask(wu, 'conversation.sendText', { conversationId, text: '三' });
   await says('ov-task', lookup('conv.status.unknown'));
+  await follow('ov-task');
+  await says('conv-timeline', '三');
+  await wu.page.getByTestId('nav-overview').click();
 
   wu.card.pull();
   await says('ov-attention', lookup('overview.need-card'));

@@ -1,10 +1,13 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { lookup } from '@corvel/i18n';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { SETTINGS_ITEM_IDS } from '../../src/page/settings/settings-items';
 import { ask, PASSWORD, PHONE, PIN, signIn, spaceStatusIs, startInService } from '../client/in-service';
 import { pressButton, tabTo } from '../client/keyboard';
 import type { Client } from '../client/start-client';
+import { serveInstaller } from '../update/installer-server';
 
 // One owner's way through the settings, by the keyboard alone: each case begins where the one before has ended.
 
@@ -81,6 +84,36 @@ it('leads to the profile editor, and back', async () => {
   await shown('acct-profile-name');
 });
 
+it('saves the support information that it has shown, and opens the site', async () => {
+  const path = join(client.folders.home, 'support.txt');
+  await open('support-info');
+  await press('support-preview-btn');
+  client.dialogs.answer({ path });
+  await press('support-export');
+  await page.getByText(lookup('settings.info.support.saved')).waitFor();
+  expect(readFileSync(path, 'utf8')).toContain(await ask(client, 'app.getVersion'));
+
+  await open('legal');
+  await press('site-terms');
+  await vi.waitFor(() => expect(client.opened.at(-1)).toContain('terms'), 30_000);
+});
+
+it('finds an update, downloads it at the second try, and stays when the drive is to stay open', async () => {
+  const downloads = await serveInstaller(Buffer.alloc(2 ** 16, 'installer'));
+  onTestFinished(() => void downloads.stop());
+  await open('update');
+  await shown('upd-latest');
+  client.server.offerUpdate({ version: '99.0.0', mandatory: false, ...downloads.info });
+  downloads.mishaps.push('break-off');
+  for (const button of ['upd-check', 'upd-download']) await press(button);
+  await shown('upd-failed');
+  for (const button of ['upd-check', 'upd-download']) await press(button);
+  client.dialogs.answer({ button: 0 });
+  await press('upd-install');
+  await vi.waitFor(() => expect(client.dialogs.shown.at(-1)?.title).toBe(lookup('quitguard.title')), 30_000);
+  await shown('upd-install');
+});
+
 it('walks through every item with the drive open, and again with the card pulled', async () => {
   async function walk() {
     await tabTo(page, 'settings-nav-account-info');
@@ -123,8 +156,17 @@ it('changes the PIN', async () => {
   expect(await ask(client, 'space.verifyPin', { pin: PIN })).toMatchObject({ reason: 'wrong' });
 });
 
-it('replaces a forgotten PIN', async () => {
+it('replaces a forgotten PIN, to which the drawer leads back whoever strays before the new one is set', async () => {
   await proveOwner('rpin');
+  await focused('rpin-next');
+  await press('nav-overview');
+  await shown('overview-page');
+  await press('status-device');
+  await page
+    .getByTestId('card-status-drawer')
+    .getByRole('button', { name: lookup('settings.rpin.forced.title') })
+    .press('Enter');
+  await press('rpin-resume');
   await focused('rpin-next');
   await enter(THIRD_PIN, THIRD_PIN);
   await shown('rpin-success');

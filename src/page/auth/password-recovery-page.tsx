@@ -1,5 +1,6 @@
 import { lookup } from '@corvel/i18n';
 import { useState } from 'react';
+import type { AccountActionResult } from '#shared/account';
 import { Alert, Button, CheckCircleIcon, WarningIcon } from '../kit';
 import {
   AuthHeader,
@@ -25,8 +26,8 @@ export interface PasswordRecoveryPageProps {
   intentDeps?: PageDeps;
   /** Told what came of the reset just before the page shows it. */
   onResult?: (result: RecoveryResult) => void;
-  /** Told when the reset is sent and when it is answered: to leave in between would lose its result. */
-  onResetting?: (resetting: boolean) => void;
+  /** Told when the reset is sent: whoever takes the page away before its answer must tell what came of it. */
+  onResetSent?: (answer: Promise<AccountActionResult>) => void;
 }
 
 const inputIds = {
@@ -47,7 +48,7 @@ export function PasswordRecoveryPage({
   onGoRegister,
   intentDeps = BRIDGE_DEPS,
   onResult,
-  onResetting,
+  onResetSent,
 }: PasswordRecoveryPageProps) {
   const steps = usePhoneSteps({
     inputIds,
@@ -73,10 +74,10 @@ export function PasswordRecoveryPage({
     if (fields.show(errors, ['password', 'confirm'])) return;
     setPasswordNotice(null);
     setResetting(true);
-    onResetting?.(true);
-    const answer = await resetPasswordOnce(intentDeps, { phone: phone.trim(), newPassword: password });
+    const sent = resetPasswordOnce(intentDeps, { phone: phone.trim(), newPassword: password });
+    onResetSent?.(sent);
+    const answer = await sent;
     setResetting(false);
-    onResetting?.(false);
     if (answer.ok) return finish('success');
     switch (answer.reason) {
       case 'unknown':

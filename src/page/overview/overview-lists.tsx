@@ -19,7 +19,7 @@ export function AttentionSection({ state }: { state: OverviewModel['attention'] 
           {state.partial && <PartialNote />}
         </>
       ) : (
-        <OverviewNote kind={state.kind} />
+        <OverviewNote state={state} />
       )}
     </OverviewCard>
   );
@@ -45,7 +45,7 @@ export function ContinueSection({ state }: { state: OverviewModel['continue'] })
   const [expanded, setExpanded] = useState(false);
 
   function content() {
-    if (state.kind !== 'ready') return <OverviewNote kind={state.kind} />;
+    if (state.kind !== 'ready') return <OverviewNote state={state} />;
     const { data, partial } = state;
     if (data.length === 0) {
       return (
@@ -99,9 +99,9 @@ function ContinueRow({
         </p>
         <p className="cvl-overview__state" data-tone={tone}>
           {stage}
+          {time && <span className="cvl-overview__small cvl-numbers">{` · ${time}`}</span>}
         </p>
       </div>
-      {time && <span className="cvl-overview__small cvl-numbers">{time}</span>}
       <ActionButton action={action} size="sm" />
     </li>
   );

@@ -26,8 +26,11 @@ export interface OverviewAction {
   primary?: boolean;
 }
 
+/** `needsPin`: the card is there, and nothing but its PIN is missing. */
+export type OverviewAbsence = { kind: 'loading' | 'failed' | 'restricted'; needsPin?: boolean };
+
 export type OverviewSectionState<Data> =
-  | { kind: 'loading' | 'failed' | 'restricted' | 'pin-required' }
+  | OverviewAbsence
   /** `partial`: something may be missing that couldn't be read. */
   | { kind: 'ready'; data: Data; partial?: boolean };
 

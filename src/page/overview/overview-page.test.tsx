@@ -179,6 +179,11 @@ describe('the continue list', () => {
       { 'conversation.status': () => ({ kind: 'card', card: { kind: 'no-card' } }) },
       lookup('overview.need-card'),
     ],
+    [
+      'only the PIN is missing',
+      { 'conversation.status': () => ({ kind: 'pin-required' }) },
+      lookup('settings.diag.pc-binding.login-required') + lookup('overview.need-card'),
+    ],
   ])('says so when %s', async (_, answers, told) => {
     await show(answers);
     expect(text('ov-continue')).toBe(`${lookup('overview.section.continue')}${told}`);

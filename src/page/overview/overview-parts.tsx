@@ -11,7 +11,7 @@ import {
   PlugDuotoneIcon,
 } from '../kit';
 import { useBusy } from '../lib/use-busy';
-import type { OverviewAction } from './overview-model';
+import type { OverviewAbsence, OverviewAction } from './overview-model';
 
 export function ActionButton({ action, ...rest }: { action: OverviewAction } & ButtonProps) {
   const [busy, during] = useBusy();
@@ -47,16 +47,18 @@ const NOTES = {
   loading: { text: 'overview.loading', glyph: <CircularProgress size={24} /> },
   failed: { text: 'overview.failed', glyph: <InfoIcon /> },
   restricted: { text: 'overview.need-card', glyph: <PlugDuotoneIcon /> },
-  'pin-required': { text: 'settings.diag.pc-binding.login-required', glyph: <PinPadIcon /> },
 } as const;
 
 /** Stands for a section that has nothing to show. */
-export function OverviewNote({ kind }: { kind: keyof typeof NOTES }) {
+export function OverviewNote({ state: { kind, needsPin } }: { state: OverviewAbsence }) {
   return (
-    <p className="cvl-overview__note" data-testid="ov-note" data-kind={kind}>
-      <span aria-hidden="true">{NOTES[kind].glyph}</span>
-      {lookup(NOTES[kind].text)}
-    </p>
+    <div className="cvl-overview__note">
+      <span aria-hidden="true">{needsPin ? <PinPadIcon /> : NOTES[kind].glyph}</span>
+      {needsPin && <p className="cvl-overview__next">{lookup('settings.diag.pc-binding.login-required')}</p>}
+      <p data-testid="ov-note" data-kind={kind}>
+        {lookup(NOTES[kind].text)}
+      </p>
+    </div>
   );
 }
 

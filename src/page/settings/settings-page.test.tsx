@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { Runtime } from '@corvel/page-runtime';
-import { RuntimeProvider } from '@corvel/page-runtime/react';
+import { RuntimeProvider, useAtomValue } from '@corvel/page-runtime/react';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { StrictMode } from 'react';
 import { afterEach, describe, expect, it } from 'vitest';
@@ -10,7 +10,7 @@ import type { MyProfileRead } from '#shared/profile';
 import type { CardLossView, PinResetSmsResult, UnbindThisPcResult } from '#shared/settings';
 import type { SpaceStatus } from '#shared/space';
 import { INITIAL_UPDATE_STATE } from '#shared/update';
-import { requestSettingsItem, SnackbarStack } from '../kit';
+import { requestSettingsItem, resetActivationSignals, SnackbarStack } from '../kit';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
 import { SETTINGS_ANSWERS } from './sample-settings';
@@ -26,7 +26,15 @@ const NO_CARD: SpaceStatus = { kind: 'no-card' };
 let bridge: BridgeStandIn;
 let runtime: Runtime;
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  resetActivationSignals();
+});
+
+/** The settings, for as long as the rail hasn't led elsewhere. */
+function Module() {
+  return useAtomValue(runtime.atoms.get('nav.section')) === 'settings' && <SettingsPage />;
+}
 
 /** Does it, and lets every answer arrive that isn't held back. */
 async function step(action: () => unknown) {
@@ -39,13 +47,14 @@ async function show(item: string, status: SpaceStatus, answers: Answers = {}) {
   runtime = createClientRuntime();
   runtime.atoms.get('account.state').set({ authState: 'Authenticated', maskedPhone: '138****0001' });
   runtime.atoms.get('space.status').set(status);
+  runtime.atoms.get('nav.section').set('settings');
   requestSettingsItem(item);
   await step(() =>
     render(
       <StrictMode>
         <RuntimeProvider runtime={runtime}>
           <SnackbarStack>
-            <SettingsPage />
+            <Module />
           </SnackbarStack>
         </RuntimeProvider>
       </StrictMode>,
@@ -116,6 +125,17 @@ describe('the frame', () => {
     await reset.give({ ok: false, reason: 'network' });
     await step(() => requestSettingsItem('about'));
     expect([there('settings-reset'), there('settings-about')]).toEqual([false, true]);
+  });
+
+  it.each<[AccountActionResult, TextKey]>([
+    [{ ok: true }, 'auth.recover.success-hint'],
+    [{ ok: false, reason: 'unknown' }, 'auth.recover.unknown-line2'],
+    [{ ok: false, reason: 'network' }, 'auth.recover.error.reset-failed'],
+  ])('tells of a reset that ends with %j after the settings were left', async (result, told) => {
+    const reset = await beginReset(VERIFIED);
+    await step(() => runtime.atoms.get('nav.section').set('vault'));
+    await reset.give(result);
+    expect([there('settings-page'), says(told)]).toEqual([false, true]);
   });
 
   it.each([
@@ -220,6 +240,23 @@ describe('the PIN', () => {
     fill({ 'rpin-next': NEW_PIN, 'rpin-confirm': NEW_PIN });
     await press('rpin-set');
     expect([there('rpin-success'), there('pin-verify')]).toEqual([true, true]);
+  });
+
+  it('warns of the factory PIN after the item was left, until a PIN has been accepted', async () => {
+    await show('pin', PIN_REQUIRED, { 'space.verifyPin': () => ({ ok: true }) });
+    await press('rpin-start');
+    fill({ 'rpin-sms': '123456', 'rpin-password': 'secret' });
+    await press('rpin-reset');
+    await press('settings-nav-about');
+    await press('settings-nav-pin');
+    expect([there('rpin-start'), there('rpin-resume')]).toEqual([true, true]);
+
+    await press('pin-verify');
+    expect(textOf('pin-verify-dialog')).toContain(lookup('settings.rpin.forced.body'));
+    const field = screen.getByTestId('pin-verify-field').querySelector('input')!;
+    fill({ [field.id]: PIN });
+    await step(() => fireEvent.submit(field));
+    expect(there('rpin-resume')).toBe(false);
   });
 
   it('closes the form for a forgotten PIN when the card locks', async () => {

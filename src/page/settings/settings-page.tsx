@@ -1,8 +1,16 @@
 import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react';
+import type { AccountActionResult } from '#shared/account';
 import { PasswordRecoveryPage } from '../auth';
-import { PageCard, PageFrame, SettingsModuleIcon, takeSettingsItem, useSettingsItem } from '../kit';
+import {
+  PageCard,
+  PageFrame,
+  SettingsModuleIcon,
+  takeSettingsItem,
+  useSettingsItem,
+  useSnackbar,
+} from '../kit';
 import { ProfileScreen } from '../profile';
 import { SpaceCapacitySettings } from '../space/space-capacity-settings';
 import { AccountSettings } from './account/account-settings';
@@ -32,6 +40,7 @@ export function SettingsPage() {
   const logout = useLogoutDialog(spaceOpen);
   const pane = useRef<HTMLDivElement>(null);
   usePaneFocus(pane);
+  const snackbar = useSnackbar();
 
   const select = useCallback((item: SettingsItemId) => {
     if (!recovery.current.resetting && !recovery.current.finished) setRecoveryOpen(false);
@@ -51,6 +60,14 @@ export function SettingsPage() {
   useLayoutEffect(() => {
     pane.current!.scrollTop = 0;
   }, [selected, profileEditorOpen, recoveryOpen]);
+
+  async function followReset(sent: Promise<AccountActionResult>) {
+    recovery.current.resetting = true;
+    const answer = await sent;
+    recovery.current.resetting = false;
+    // The rail has led to another module meanwhile, and taken the result's page with it.
+    if (pane.current === null) snackbar.show(resetNotice(answer));
+  }
 
   function leaveRecovery() {
     if (!recovery.current.finished) select('credentials');
@@ -117,9 +134,7 @@ export function SettingsPage() {
             <PageCard>
               <PasswordRecoveryPage
                 onBackToLogin={leaveRecovery}
-                onResetting={(resetting) => {
-                  recovery.current.resetting = resetting;
-                }}
+                onResetSent={followReset}
                 onResult={() => {
                   recovery.current.finished = true;
                 }}
@@ -137,6 +152,18 @@ export function SettingsPage() {
       {logout.dialog}
     </div>
   );
+}
+
+function resetNotice(answer: AccountActionResult) {
+  if (answer.ok) {
+    const message = `${lookup('auth.recover.success-title')}。${lookup('auth.recover.success-hint')}`;
+    return { severity: 'success', message } as const;
+  }
+  if (answer.reason === 'unknown') {
+    const message = lookup('auth.recover.unknown-line1') + lookup('auth.recover.unknown-line2');
+    return { severity: 'warning', message } as const;
+  }
+  return { severity: 'error', message: lookup('auth.recover.error.reset-failed') } as const;
 }
 
 interface ItemFrameProps {

@@ -166,7 +166,14 @@ export function cardIndicatorOf(status: SpaceStatus): CardIndicator {
 }
 
 export interface CardDrawerAction {
-  kind: 'recheck-connection' | 'recheck-status' | 'activate' | 'verify-pin' | 'recovery' | 'settings';
+  kind:
+    | 'recheck-connection'
+    | 'recheck-status'
+    | 'activate'
+    | 'verify-pin'
+    | 'set-pin'
+    | 'recovery'
+    | 'settings';
   label: TextKey;
 }
 

@@ -3,7 +3,7 @@ import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import type { SpaceStatus } from '#shared/space';
 import { Drawer } from '../kit';
 import { CheckIcon, PlugIcon } from '../kit/icons';
-import { openActivationWizard, requestSettingsItem } from '../kit/signals';
+import { openActivationWizard, requestSettingsItem, useNewPinDue } from '../kit/signals';
 import { StatusCard } from '../kit/status-card';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
@@ -21,6 +21,13 @@ import './card-status-drawer.css';
 
 export const CARD_STATUS_DRAWER_ID = 'card-status-drawer';
 
+/** In place of the request for a PIN that the card no longer has. */
+const NEW_PIN_DUE = {
+  drawerMainKey: 'settings.rpin.forced.title',
+  drawerDetailKey: 'settings.rpin.forced.body',
+  action: { kind: 'set-pin', label: 'settings.rpin.forced.title' },
+} as const;
+
 /** How the card stands, why, and the one thing to do about it. */
 export function CardStatusDrawer() {
   const { atoms } = useRuntime();
@@ -30,10 +37,14 @@ export function CardStatusDrawer() {
   const navigate = useNavigate();
   const { openPin, pinDialog } = useHardwarePinDialog(spaceStatus);
   const [isRechecking, during] = useBusy();
+  const newPinDue = useNewPinDue();
 
   const indicator = cardIndicatorOf(spaceStatus);
-  const { state, role, drawerMainKey, drawerDetailKey } = indicator;
-  const action = CARD_DRAWER_ACTIONS[state];
+  const { state, role } = indicator;
+  const { drawerMainKey, drawerDetailKey, action } =
+    newPinDue && state === 'PIN-REQUIRED'
+      ? NEW_PIN_DUE
+      : { ...indicator, action: CARD_DRAWER_ACTIONS[state] };
   const confirmed = confirmedRowsOf(indicator);
 
   const close = () => applyDrawerCommand({ kind: 'close' }, { drawerAtom });
@@ -52,6 +63,8 @@ export function CardStatusDrawer() {
         return during(recheckSpace(kind));
       case 'verify-pin':
         return openPin();
+      case 'set-pin':
+        return goToSettings('pin');
       case 'activate':
         close();
         return openActivationWizard();

@@ -1,9 +1,11 @@
 import { lookup } from '@corvel/i18n';
 import { type FormEvent, useEffect, useId, useRef } from 'react';
+import { Alert } from '../alert/alert';
 import { Button } from '../button/button';
 import { Dialog, DialogActions, DialogContent, DialogTitle } from '../dialog/dialog';
 import { PinPadIcon } from '../icons';
 import { OutlineInput } from '../input/outline-input';
+import { useNewPinDue } from '../signals';
 import type { PinDialogView } from './pin-dialog-view';
 import './pin-verify-dialog.css';
 
@@ -61,6 +63,7 @@ export function PinVerifyDialog({
   const descriptionId = `${titleId}-desc`;
   const formId = `${titleId}-form`;
   const field = useRef<HTMLInputElement>(null);
+  const newPinDue = useNewPinDue();
   const submitting = view.kind === 'input' && view.submitting === true;
   const error = view.kind === 'input' ? view.error : undefined;
 
@@ -94,6 +97,11 @@ export function PinVerifyDialog({
       {view.kind === 'input' && (
         <form id={formId} noValidate onSubmit={submit}>
           <DialogContent>
+            {newPinDue && (
+              <Alert severity="warning" className="cvl-pin-dialog__warning">
+                {lookup('settings.rpin.forced.body')}
+              </Alert>
+            )}
             <OutlineInput
               ref={field}
               id={`${titleId}-pin`}

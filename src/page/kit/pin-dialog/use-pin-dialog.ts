@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { CARD_PIN_RE } from '#shared/card-pin';
 import type { SpacePinResult } from '#shared/space';
+import { setNewPinDue } from '../signals';
 import { type PinDialogView, pinResultToView } from './pin-dialog-view';
 import type { PinVerifyDialogProps } from './pin-verify-dialog';
 
@@ -76,6 +77,7 @@ export function usePinDialog(deps: PinDialogDeps): PinDialogControl {
     const result = await latest.current
       .verify(pin)
       .catch((): SpacePinResult => ({ ok: false, reason: 'unknown' }));
+    if (result.ok) setNewPinDue(false);
     if (!mounted.current) return;
     // A verified PIN often changes the screen, which hides the dialog, before this answer arrives: it counts anyway.
     if (attempt.current !== mine && !result.ok) return;

@@ -13,6 +13,7 @@ import {
   actionOf,
   type ContinueItem,
   type ModuleState,
+  type OverviewAbsence,
   type OverviewActions,
   type OverviewSectionState,
 } from '../overview-model';
@@ -58,10 +59,12 @@ const MODULE_STATES: Readonly<Record<ConversationStatus['kind'], ModuleState>> =
 export const conversationModuleState = ({ status }: ConversationShare): ModuleState =>
   MODULE_STATES[status.kind];
 
-/** Why conversations that aren't ready have nothing to show. Nobody is told to connect a card that is there. */
-function withheld({ kind }: ConversationStatus): OverviewSectionState<never> {
-  if (kind === 'loading' || kind === 'pin-required') return { kind };
-  return { kind: kind === 'read-failed' ? 'failed' : 'restricted' };
+/** Why conversations that aren't ready have nothing to show. */
+function withheld({ kind }: ConversationStatus): OverviewAbsence {
+  if (kind === 'loading') return { kind };
+  return kind === 'read-failed'
+    ? { kind: 'failed' }
+    : { kind: 'restricted', needsPin: kind === 'pin-required' };
 }
 
 export function buildAttentionItems(

@@ -91,7 +91,7 @@ export function OwnerProofForm(props: OwnerProofFormProps) {
       />
       <Failure error={error} />
       <Actions>
-        <Button variant="outline" disabled={busy} onClick={onCancel} data-testid={testIds.cancel}>
+        <Button disabled={busy} onClick={onCancel} data-testid={testIds.cancel}>
           {lookup('common.cancel')}
         </Button>
         <Button type="submit" variant="filled" loading={busy} data-testid={testIds.submit}>

@@ -3,7 +3,7 @@ import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useState } from 'react';
 import type { PinChangeResult } from '#shared/settings';
 import type { SpaceStatus } from '#shared/space';
-import { Alert, Button, type Severity, useSnackbar } from '../../kit';
+import { Alert, Button, type Severity, useNewPinDue, useSnackbar } from '../../kit';
 import { reveal } from '../../lib/reveal';
 import { cardStatusView } from '../card-status-view';
 import { Actions, Note, SettingsForm, SettingsItem, SettingsSection, StatusLine } from '../parts/layout';
@@ -95,11 +95,13 @@ interface PinUnavailableProps {
 function PinUnavailable({ status, failure, onVerify }: PinUnavailableProps) {
   const view = cardStatusView(status);
   const [phase, setPhase] = useState<ResetPinPhase>('entry');
+  const newPinDue = useNewPinDue();
   const required = view.pin === 'required';
   // The card has the factory PIN then: nothing may invite the old one, each try of which brings the lock nearer.
   const awaitsNewPin = required && phase === 'forced';
   return (
     <SettingsItem data-testid="pin-unavailable">
+      {required && newPinDue && phase !== 'forced' && <NewPinReminder onResume={() => setPhase('forced')} />}
       {!awaitsNewPin && (
         <SettingsSection titleKey="settings.pin.title">
           <CardStatusRow
@@ -111,6 +113,20 @@ function PinUnavailable({ status, failure, onVerify }: PinUnavailableProps) {
       )}
       <ResetPinFlow active={required} locked={view.pin === 'locked'} phase={phase} onPhase={setPhase} />
     </SettingsItem>
+  );
+}
+
+/** For whoever has left the item between the reset and the new PIN. */
+function NewPinReminder({ onResume }: { onResume: () => void }) {
+  const resume = (
+    <Button size="sm" variant="filled" onClick={onResume} data-testid="rpin-resume">
+      {lookup('settings.rpin.forced.title')}
+    </Button>
+  );
+  return (
+    <Alert severity="warning" action={resume}>
+      {lookup('settings.rpin.forced.body')}
+    </Alert>
   );
 }
 
@@ -163,11 +179,11 @@ function PinChangeForm({ spaceOpen, busy, failure, onChange, onCancel }: PinChan
           </StatusLine>
         )}
         {failure && <PinChangeFailureAlert failure={failure} />}
-        <Actions>
+        <Actions confirmFirst>
           <Button type="submit" variant="filled" loading={busy} data-testid="pin-submit">
             {lookup('settings.pin.submit')}
           </Button>
-          <Button variant="outline" disabled={busy} onClick={cancel} data-testid="pin-cancel">
+          <Button disabled={busy} onClick={cancel} data-testid="pin-cancel">
             {lookup('settings.pin.cancel')}
           </Button>
         </Actions>

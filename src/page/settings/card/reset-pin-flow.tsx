@@ -1,7 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useEffect } from 'react';
 import type { OwnerProof, PinResetFailure } from '#shared/settings';
-import { Alert, Button } from '../../kit';
+import { Alert, Button, setNewPinDue } from '../../kit';
 import { Actions, Failure, HardwareSection, Note, SettingRow, SettingsForm } from '../parts/layout';
 import { type SmsCodeControl, useAttempt } from '../parts/use-attempt';
 import { useFields } from '../parts/use-fields';
@@ -47,6 +47,18 @@ export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowPro
     if (!active && !wasReset) cancel();
   });
 
+  async function reset(proof: OwnerProof) {
+    if (!(await run(() => settings.resetPin(proof)))) return;
+    setNewPinDue(true);
+    onPhase('forced');
+  }
+
+  async function setPin(pin: string) {
+    if (!(await run(() => settings.completeResetPin({ pin })))) return;
+    setNewPinDue(false);
+    onPhase('success');
+  }
+
   if (!wasReset && !locked && !active) return null;
   return (
     <ResetPinSection
@@ -56,8 +68,8 @@ export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowPro
       sms={sms(settings.resetPinSms)}
       onStart={() => onPhase('form')}
       onCancel={cancel}
-      onReset={async (proof) => (await run(() => settings.resetPin(proof))) && onPhase('forced')}
-      onSetPin={async (pin) => (await run(() => settings.completeResetPin({ pin }))) && onPhase('success')}
+      onReset={reset}
+      onSetPin={setPin}
     />
   );
 }

@@ -101,7 +101,7 @@ function ConfirmForm({ spaceOpen, busy, error, onConfirm, onCancel }: UnbindPcSe
       <CardPinInput {...field('pin')} labelKey="settings.action.pin" testId="unbind-pc-pin" />
       <Failure error={error} />
       <Actions>
-        <Button variant="outline" disabled={busy} onClick={onCancel} data-testid="unbind-pc-cancel">
+        <Button disabled={busy} onClick={onCancel} data-testid="unbind-pc-cancel">
           {lookup('common.cancel')}
         </Button>
         <Button type="submit" variant="filled" color="error" loading={busy} data-testid="unbind-pc-confirm">

@@ -120,8 +120,13 @@ export function SettingsForm({ onSubmit, children }: { onSubmit: () => void; chi
   );
 }
 
-export function Actions({ children }: { children: ReactNode }) {
-  return <div className="cvl-settings-actions">{children}</div>;
+/** "Cancel" is seen first everywhere. `confirmFirst`: it is written last, so that the Tab key comes to it last. */
+export function Actions({ confirmFirst = false, children }: { confirmFirst?: boolean; children: ReactNode }) {
+  return (
+    <div className="cvl-settings-actions" data-confirm-first={confirmFirst}>
+      {children}
+    </div>
+  );
 }
 
 /** Why the last try failed, if it did. */
