@@ -38,7 +38,7 @@ async function putIntoService(card: CardLevers, phone: string, pin: string): Pro
   if (answer?.ok) {
     card.putIntoService(pin);
     console.log(
-      `${serial} is in service for ${phone}. Pull it and insert it, for a running client to notice.`,
+      `${serial} is in service for ${phone}. The client's setup now asks for this PIN and builds the drive.`,
     );
     return;
   }

@@ -151,7 +151,11 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
         const login = bForce ? done : loggedIn();
         if (isRefusal(login)) return login;
         const mount = mountAt(letter);
-        if (!mount) return refuse(STATUS.notExist);
+        if (!mount) {
+          // Another drive may have taken the letter of a volume that was ejected.
+          await tidy();
+          return refuse(STATUS.notExist);
+        }
         record({ ...mount, worker: process.pid });
         unmapDrive(letter);
         await putAway(mount);

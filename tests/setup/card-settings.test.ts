@@ -22,7 +22,10 @@ describe('the daily PIN check', () => {
   it('takes no PIN on trust from a card that would not log out', async () => {
     const owner = await Owner.inService(server);
     owner.driver.spoil({ fn: 'QCRDCardLoginOut', how: DEVICE_ERROR });
-    expect(await owner.host.verifyPinForSpace(owner.serial, WRONG_PIN)).toEqual({ kind: 'error' });
+    expect(await owner.host.verifyPinForSpace(owner.serial, WRONG_PIN)).toEqual({
+      kind: 'error',
+      untried: true,
+    });
     expect(await owner.host.verifyPinForSpace(owner.serial, WRONG_PIN)).toEqual({
       kind: 'wrong',
       leftRetryCnt: 5,

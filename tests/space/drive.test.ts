@@ -8,6 +8,7 @@ import { pressButton } from '../client/keyboard';
 import type { Client } from '../client/start-client';
 
 const COMM_FAIL = 17;
+const DEVICE_ERROR = 18;
 const SOON = { timeout: 20_000 };
 const NAME = '报价单 secret-name.bin';
 const CONTENTS = Buffer.concat([Buffer.from('secret-words'), randomBytes(3 * 1024 * 1024 + 5)]);
@@ -136,6 +137,24 @@ it('closes a raw volume and says that it did not open', async () => {
   client.card.fault({ fn: 'QCRDMountVolume', call: 1, how: 'raw' });
   expect(await ask(client, 'space.open')).toEqual({ needsPin: false, status: { kind: 'open-failed' } });
   expect(client.drives.folder('M')).toBeNull();
+  expect(await ask(client, 'space.open', { explorer: false })).toMatchObject({ status: { kind: 'open' } });
+  holdsTheFile(client.drives.folder('M')!);
+});
+
+it('takes no login from before a sleep for the PIN', async () => {
+  await sleepAndWake();
+  client.card.fault({ fn: 'QCRDCardLoginOut', call: 1, how: DEVICE_ERROR });
+  expect(await ask(client, 'space.verifyPin', { pin: '00000000' })).toEqual({ ok: false, reason: 'unknown' });
+  expect(await ask(client, 'space.checkSession')).toEqual({ verified: false });
+  holdsTheFile(await openDrive(client));
+});
+
+it.each(['nothing', 'a stick'])('is open no longer once it was ejected and %s stands there', async (what) => {
+  client.drives.unmap('M');
+  if (what === 'a stick') client.drives.map('M', join(client.folders.home, 'stick'));
+  expect(await ask(client, 'space.status')).toEqual({ kind: 'not-open' });
+  await expect.poll(() => leaksIn(client.folders.config), SOON).toEqual([]);
+  client.drives.unmap('M');
   expect(await ask(client, 'space.open', { explorer: false })).toMatchObject({ status: { kind: 'open' } });
   holdsTheFile(client.drives.folder('M')!);
 });

@@ -133,6 +133,21 @@ describe('a PIN check', () => {
     expect(await card.session.getActiveSession()).not.toBeNull();
   });
 
+  it.each<[string, Answer, boolean]>([
+    ['whose answer was lost', new NativeHostTimeoutError('fn', 1), true],
+    ['that broke off', refused(17), true],
+    ['that was refused', refused(20), false],
+  ])('%s is a login only if it was undecided and a session shows', async (_case, answer, isLogin) => {
+    link.answers.QCRDVerifyPinCode = answer;
+    await failure(card.session.verifyPin(PIN));
+    const loginAfter = async (hasActiveDecryptSession: boolean) => {
+      link.answers.QCRDQuerySessionState = ok({ hasActiveDecryptSession });
+      await card.session.queryDecryptSessionState();
+      return (await card.session.getActiveSession()) !== null;
+    };
+    expect([await loginAfter(false), await loginAfter(true)]).toEqual([false, isLogin]);
+  });
+
   it('never reaches one of two cards', async () => {
     link.answers.QCRDGetCardCnt = ok({ cnt: 2 });
     expect(await failure(card.session.verifyPin(PIN))).toMatchObject({

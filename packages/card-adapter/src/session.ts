@@ -1,5 +1,5 @@
 import { checkPin } from './checks';
-import type { AdapterCore } from './core';
+import type { AdapterCore, PresenceIdentity } from './core';
 import { CardAdapterError, mapQcrdFailure } from './errors';
 
 /** The driver's notification comes at the latest when the wait is over; the answer may take a little longer. */
@@ -13,6 +13,9 @@ export type CardSession = ReturnType<typeof createSession>;
 
 /** Which card is there, in what state, and whether its PIN was verified. */
 export function createSession(core: AdapterCore) {
+  /** The card that was given a PIN without a clear answer: it may be logged in, and nothing here would know. */
+  let undecidedFor: PresenceIdentity | null = null;
+
   return {
     async getCardCount(): Promise<number> {
       return (await core.rawCall({ fn: 'QCRDGetCardCnt' }, 'read')).cnt;
@@ -39,11 +42,15 @@ export function createSession(core: AdapterCore) {
       if (identity === null) {
         throw new CardAdapterError('ADAPTER_CARD_CHANGED', 'no unique present card to verify pin');
       }
+      undecidedFor = identity;
       const result = await core.callForResult({ fn: 'QCRDVerifyPinCode', pin }, 'cardMutating');
       if (!result.ok && result.qcrdCode !== HAS_LOGIN && result.qcrdCode !== HAS_LOGIN_BUT_NOT_BIND) {
         const { qcrdCode, nativeMessage, out } = result;
-        throw mapQcrdFailure(qcrdCode, nativeMessage, 'cardMutating', out?.leftRetryCnt);
+        const failure = mapQcrdFailure(qcrdCode, nativeMessage, 'cardMutating', out?.leftRetryCnt);
+        if (!failure.details?.stateUnknown) undecidedFor = null;
+        throw failure;
       }
+      undecidedFor = null;
       core.establishLoginSession(identity);
       return { ok: true, boundToCurrentPc: result.ok || result.qcrdCode === HAS_LOGIN };
     },
@@ -51,11 +58,17 @@ export function createSession(core: AdapterCore) {
     /** Ends the PIN login; a failure leaves it as it was. */
     async logout(): Promise<void> {
       await core.rawCall({ fn: 'QCRDCardLoginOut' }, 'cardMutating');
+      undecidedFor = null;
       core.clearLoginSession();
     },
 
+    /** A yes also settles a PIN check whose answer was lost: its login counts from then on. */
     async queryDecryptSessionState(): Promise<boolean> {
-      return (await core.rawCall({ fn: 'QCRDQuerySessionState' }, 'read')).hasActiveDecryptSession;
+      const asked = undecidedFor;
+      const { hasActiveDecryptSession } = await core.rawCall({ fn: 'QCRDQuerySessionState' }, 'read');
+      if (hasActiveDecryptSession && asked !== null && asked === undecidedFor)
+        core.establishLoginSession(asked);
+      return hasActiveDecryptSession;
     },
 
     /** Waits for a card to come or go. With 0 it only registers for the driver's notification. */

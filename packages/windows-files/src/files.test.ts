@@ -38,12 +38,15 @@ describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders
     expect(await files.volumeStats('M:\\final.pdf')).toEqual({ totalBytes: 1000, freeBytes: 994 });
   });
 
-  it('tells the free room while files come and go', async () => {
+  it('tells the free room while files and folders come and go', async () => {
     for (let round = 0; round < 20; round++) {
       let isWriting = true;
-      const written = files.writeFileAtomic('M:\\meta', new Uint8Array(1)).finally(() => {
-        isWriting = false;
-      });
+      const written = files
+        .writeFileAtomic('M:\\a\\b\\meta', new Uint8Array(1))
+        .then(() => files.remove('M:\\a'))
+        .finally(() => {
+          isWriting = false;
+        });
       while (isWriting) expect((await files.volumeStats('M:\\')).freeBytes).toBeGreaterThan(990);
       await written;
     }

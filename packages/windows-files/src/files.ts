@@ -11,6 +11,7 @@ import {
   type Stats,
   type StatsFs,
   statfsSync,
+  statSync,
 } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -45,12 +46,12 @@ function sameDrive(from: string, to: string): void {
   throw Object.assign(new Error('EXDEV: another drive'), { code: 'EXDEV', path: from });
 }
 
+/** A file or folder that has gone since it was listed, as the temporary file of a write does, takes no room. */
 async function folderBytes(folder: string): Promise<number> {
   let sum = 0;
-  for (const entry of await fs.readdir(folder, { withFileTypes: true, recursive: true })) {
-    // One that has gone since it was listed, as the temporary file of a write does, takes no room.
-    const stats = entry.isFile() && (await fs.stat(join(entry.parentPath, entry.name)).catch(() => null));
-    if (stats) sum += bytesOnDisk(stats);
+  for (const entry of await fs.readdir(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    sum += await (entry.isDirectory() ? folderBytes(path) : fs.lstat(path).then(bytesOnDisk)).catch(() => 0);
   }
   return sum;
 }
@@ -197,6 +198,7 @@ export const windowsFiles = {
 
   // For answers that can't wait, about drives and a handful of small files.
   readdirSync: (path: string): string[] => readdirSync(toNative(path)),
+  statSync: (path: string): Stats => statSync(toNative(path)),
   /** Makes the folders above it too. */
   mkdirSync: (path: string): void => void mkdirSync(toNative(path), OWN_FOLDERS),
   renameSync: (from: string, to: string): void => {

@@ -38,7 +38,8 @@ export type CardPinCheck =
   | { kind: 'wrong'; leftRetryCnt?: number }
   | { kind: 'locked' }
   | { kind: 'card-changed' }
-  | { kind: 'error' };
+  /** `untried`: the PIN never reached the card, so a login that it holds is an older one. */
+  | { kind: 'error'; untried?: true };
 
 export type PcBoundCheck = 'bound' | 'not-bound' | 'card-changed' | 'unknown';
 

@@ -107,7 +107,13 @@ export class CardSteps {
   /** After "ok" the card stays logged in. */
   async verifyPin(cardSn: string, pin: string): Promise<CardPinCheck> {
     if (!CARD_PIN_RE.test(pin)) return { kind: 'error' };
-    const check = await this.onCard(cardSn, () => this.logIn(pin));
+    let isTried = false;
+    const check = await this.onCard(cardSn, async () => {
+      await this.logout();
+      isTried = true;
+      return this.pins.verifyPin(pin);
+    });
+    if (check === 'error' && !isTried) return { kind: 'error', untried: true };
     if (typeof check === 'string') return { kind: check };
     if (check.ok) return { kind: 'ok' };
     return check.locked ? { kind: 'locked' } : { kind: 'wrong', leftRetryCnt: check.leftRetryCnt };

@@ -45,6 +45,7 @@ beforeEach(async () => {
     hasSpace: vi.fn(() => true),
     hasUnregisteredSpaceFile: () => false,
     mountedDrive: () => drive,
+    closeLostDrive: () => undefined,
     verifyPin: vi.fn(async (): Promise<CardPinCheck> => ({ kind: 'ok' })),
     checkPcBound: vi.fn(async () => 'bound' as const),
     sessionActive: vi.fn(async () => true),
@@ -145,6 +146,41 @@ it.each(Object.keys(interruptions))('wants the PIN again after %s, whatever was 
   await interrupt();
   await answerMount({ kind: 'failed' });
   expect(await opening).toMatchObject({ needsPin: true });
+});
+
+it.each(Object.keys(interruptions))('takes no session from before %s for the PIN', async (name) => {
+  await host.verifyPin(PIN);
+  await interruptions[name]!();
+  await settle();
+  expect(await host.checkSession()).toEqual({ verified: false });
+  vi.mocked(deps.verifyPin).mockResolvedValueOnce({ kind: 'error', untried: true });
+  await host.verifyPin(PIN);
+  expect([await host.checkSession(), host.status().kind]).toEqual([{ verified: false }, 'pin-required']);
+});
+
+it('asks again whether this computer is bound, when that got no answer after the PIN', async () => {
+  vi.mocked(deps.checkPcBound).mockResolvedValueOnce('unknown');
+  await host.verifyPin(PIN);
+  expect([host.status(), await host.recheckStatus()]).toEqual([{ kind: 'unknown' }, { kind: 'not-open' }]);
+  await host.recheckStatus();
+  expect(deps.checkPcBound).toHaveBeenCalledTimes(2);
+});
+
+it('wants the PIN again after an opening that found the card logged out', async () => {
+  await host.verifyPin(PIN);
+  vi.mocked(deps.sessionActive).mockResolvedValue(false);
+  vi.mocked(deps.mountSpace).mockResolvedValueOnce({ kind: 'failed' });
+  expect((await host.open()).status).toEqual({ kind: 'open-failed' });
+  expect(await host.recheckStatus()).toEqual({ kind: 'pin-required' });
+});
+
+it('inspects a card anew that was put back while its inspection ran', async () => {
+  const answer = hold(deps.inspect);
+  void host.recheckStatus();
+  pull();
+  await insert();
+  await answer({ result: { outcome: 'no-card' } });
+  expect(host.status()).toEqual({ kind: 'pin-required' });
 });
 
 it('does not take what was found for one account as true of the next', async () => {

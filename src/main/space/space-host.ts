@@ -36,6 +36,8 @@ export interface SpaceHostDeps {
   hasUnregisteredSpaceFile(serial: string): boolean;
   /** Letter of the drive, while it may be used. */
   mountedDrive(): string | null;
+  /** Ends the use of a drive whose root has gone, or is another drive's by now. */
+  closeLostDrive(): void;
   verifyPin(serial: string, pin: string): Promise<CardPinCheck>;
   checkPcBound(serial: string): Promise<PcBoundCheck>;
   /** Whether the card holds a live decrypt session. */
@@ -59,6 +61,8 @@ export class SpaceHost implements SpacePort {
   private verification: PinVerification | null = null;
   /** Rises whenever a login stops counting: the card went, the computer slept, the account changed. */
   private logins = 0;
+  /** The value of `logins` when the card was last logged out and given a PIN: a session since then is that PIN's. */
+  private pinGivenIn: number | null = null;
   private openingSerial: string | null = null;
   private openFailure: { serial: string; kind: 'failed' | 'unknown' } | null = null;
   /** Outlasts a removal: after waking, the system often reports the same card as removed and inserted. */
@@ -72,6 +76,8 @@ export class SpaceHost implements SpacePort {
   constructor(private readonly deps: SpaceHostDeps) {}
 
   status(): SpaceStatus {
+    // Whoever hears "open" may write plain files to that letter.
+    this.deps.closeLostDrive();
     const presence = this.presence();
     return deriveSpaceStatus(presence, this.inspection, this.context(presence.serial));
   }
@@ -96,7 +102,11 @@ export class SpaceHost implements SpacePort {
   /** The events are followed, not the source: it tells of a removal before it forgets the card. */
   applyCardEvent(event: RendererCardEvent): void {
     this.eventView = reduceCardPresence(this.presence(), event);
-    if (event.type === 'removed') this.endLogin();
+    if (event.type === 'removed') {
+      // It may find no card, or a silent one, and that must not stick to the card that is put back.
+      this.inspecting = null;
+      this.endLogin();
+    }
     this.refresh();
   }
 
@@ -178,6 +188,13 @@ export class SpaceHost implements SpacePort {
       this.publishIfChanged();
     }
     while (this.inspecting?.serial === presence.serial) await this.inspecting.done;
+    // No PIN is taken in this state, so nothing else would ever ask about this computer again.
+    if (
+      this.verification?.pc === 'unknown' &&
+      this.inspection?.result.outcome === 'already-current-account'
+    ) {
+      await this.afterVerified(this.verification.serial, this.logins);
+    }
     return this.status();
   }
 
@@ -199,6 +216,7 @@ export class SpaceHost implements SpacePort {
       return { ok: false, reason: 'not-needed' };
     const { logins } = this;
     const check = await this.deps.verifyPin(serial, pin);
+    if (check.kind === 'ok' || (check.kind === 'error' && !check.untried)) this.pinGivenIn = logins;
     switch (check.kind) {
       case 'ok':
         return this.afterVerified(serial, logins);
@@ -217,11 +235,16 @@ export class SpaceHost implements SpacePort {
     }
   });
 
-  /** Settles a verification whose outcome is unknown, without spending another try. */
+  /**
+   * Settles a verification whose outcome is unknown, without spending another try. The card's login can outlast a
+   * sleep, a sign-out and the client itself: one from before those is no proof that the PIN is known.
+   */
   async checkSession(): Promise<{ verified: boolean }> {
     const { serial } = this.presence();
     const { logins } = this;
-    if (serial === null || !(await this.deps.sessionActive().catch(() => false))) return { verified: false };
+    const isOwnLogin = this.pinGivenIn === logins || this.cardAccess().kind === 'verified';
+    if (serial === null || !isOwnLogin) return { verified: false };
+    if (!(await this.deps.sessionActive().catch(() => false))) return { verified: false };
     return { verified: (await this.afterVerified(serial, logins)).ok };
   }
 
@@ -295,10 +318,13 @@ export class SpaceHost implements SpacePort {
       log.error('[workspace] the opening failed', error);
       return { kind: 'unknown' };
     });
+    const isLoggedOut = kind === 'failed' && !(await this.deps.sessionActive().catch(() => true));
     this.openingSerial = null;
     // Cut short by sleep or a removal it is no failure: the PIN is due.
     if (kind !== 'mounted' && logins === this.logins && this.presence().serial === serial) {
       this.openFailure = { serial, kind };
+      // The card was out and in again unseen, say. No opening can work until it has had its PIN again.
+      if (isLoggedOut) this.endLogin();
     }
     this.publishIfChanged();
     return this.status();

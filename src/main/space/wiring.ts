@@ -53,7 +53,11 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
       onOpened: (letter) => void applySpaceVolumeLabel(letter, { log: note }),
       log: note,
     });
-  const host = createHost(context, neighbours, lifecycle);
+  const host = createHost(context, neighbours, lifecycle, () => {
+    if (!lifecycle?.drive.isLost()) return;
+    note('the open drive has gone by itself');
+    void closeLogged();
+  });
 
   const mounted: MountedSpace = {
     drive: () => lifecycle?.drive.standing() ?? null,
@@ -108,6 +112,7 @@ function createHost(
   { desktop, events, files }: SpaceContext,
   { card: { signals, real }, checks }: SpaceNeighbours,
   lifecycle: WorkspaceLifecycle | null,
+  closeLostDrive: () => void,
 ): SpaceHost {
   return new SpaceHost({
     presence: () => signals.presenceView(),
@@ -119,6 +124,7 @@ function createHost(
     hasSpace: (serial) => lifecycle?.hasSpace(serial) ?? false,
     hasUnregisteredSpaceFile: (serial) => lifecycle?.hasUnregisteredSpaceFile(serial) ?? false,
     mountedDrive: () => lifecycle?.drive.usable() ?? null,
+    closeLostDrive,
     async sessionActive() {
       const adapter = real?.supervisor.getAdapter();
       if (!real || !adapter) return false;

@@ -34,6 +34,13 @@ export function readCapacity(drive: string, files: Pick<WorkspaceFiles, 'statfsS
   return totalBytes > 0 && usedBytes >= 0 ? { usedBytes, totalBytes } : null;
 }
 
+/** Tells one drive at a letter from the next. Null when the root can't say which it is; "gone" without a root. */
+export function rootIdentity(letter: string, files: Pick<WorkspaceFiles, 'statSync'>): string | null {
+  const root = look(() => files.statSync(rootOf(letter)));
+  if (!root.ok) return root.code === 'ENOENT' ? 'gone' : null;
+  return root.value.isDirectory() ? `${root.value.dev}:${root.value.ino}` : null;
+}
+
 export function diagnoseMountOutcome(letter: string, { files, log }: Omit<ProbeDeps, 'pause'>): void {
   const root = rootOf(letter);
   const stats = look(() => files.statfsSync(root));

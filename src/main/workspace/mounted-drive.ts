@@ -6,6 +6,8 @@ import type { RealWorkspaceVolumePort } from './volume-port';
 export interface MountedDriveDeps {
   port: Pick<RealWorkspaceVolumePort, 'format' | 'mount' | 'dismount'>;
   rootExists(letter: string): boolean;
+  /** Another text once the root is gone, or another drive's; null when that can't be told. */
+  rootIdentity(letter: string): string | null;
   /** The drive may be used from now on. */
   onOpened(letter: string): void;
 }
@@ -31,6 +33,8 @@ const isNotTheCards = (error: unknown) => error instanceof WorkspaceVolumeError 
  */
 export class MountedDrive {
   private usableLetter: string | null = null;
+  /** Identity of the usable drive's root; null while it may go because we have asked for that. */
+  private openedRoot: string | null = null;
   /** The driver may have a volume of ours behind these. */
   private readonly held = new Set<string>();
   /** The one that runs, then those that wait for their turn. */
@@ -68,7 +72,13 @@ export class MountedDrive {
   /** From the beginning of an opening until the drive's root is gone. */
   standing(): string | null {
     const [opening] = this.openings;
-    return this.usableLetter ?? [...this.held].find(this.deps.rootExists) ?? opening?.letter ?? null;
+    return [...this.held].find(this.deps.rootExists) ?? opening?.letter ?? null;
+  }
+
+  /** The usable drive has gone with no close asked for: ejected by hand, say. Another may stand at its letter. */
+  isLost(): boolean {
+    if (this.usableLetter === null || this.openedRoot === null) return false;
+    return (this.deps.rootIdentity(this.usableLetter) ?? this.openedRoot) !== this.openedRoot;
   }
 
   holds(letter: string): boolean {
@@ -93,6 +103,7 @@ export class MountedDrive {
       finish: () => {
         opening.givenUp.throwIfAborted();
         this.usableLetter = opening.letter;
+        this.openedRoot = this.deps.rootIdentity(opening.letter);
         this.deps.onOpened(opening.letter);
       },
     };
@@ -148,6 +159,8 @@ export class MountedDrive {
     const { rootExists } = this.deps;
     return this.turns(async () => {
       let outcome: MaintenanceClose = 'closed';
+      const { openedRoot } = this;
+      this.openedRoot = null;
       try {
         if (rootExists(letter)) await this.volume.dismount(letter, false);
         if (rootExists(letter)) outcome = 'busy';
@@ -156,6 +169,8 @@ export class MountedDrive {
           if (rootExists(letter)) return 'busy';
           outcome = 'failed';
         }
+      } finally {
+        this.openedRoot = openedRoot;
       }
       this.usableLetter = null;
       return outcome;

@@ -17,7 +17,7 @@ import {
 
 /** All that the space does to files and drives. Nothing here waits: a record is on disk before the next step. */
 export type WorkspaceFiles = SmallFiles &
-  Pick<WindowsFiles, 'existsSync' | 'readdirSync' | 'mkdirSync' | 'renameSync' | 'statfsSync'>;
+  Pick<WindowsFiles, 'existsSync' | 'readdirSync' | 'mkdirSync' | 'renameSync' | 'statSync' | 'statfsSync'>;
 
 export const workspaceFiles: WorkspaceFiles = { ...windowsFiles, ...smallFiles };
 

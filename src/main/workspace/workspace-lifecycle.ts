@@ -15,6 +15,7 @@ import {
   classifyMountedVolume,
   type ProbeDeps,
   probeDriveReadable,
+  rootIdentity,
   verifyDriveInaccessible,
 } from './drive-probes';
 import {
@@ -98,6 +99,7 @@ export class WorkspaceLifecycle {
     this.drive = new MountedDrive({
       port: new RealWorkspaceVolumePort(deps),
       rootExists: this.rootExists,
+      rootIdentity: (letter) => rootIdentity(letter, files),
       onOpened,
     });
     this.spaces = new CardSpaces({
