@@ -96,6 +96,8 @@ export class VaultHost {
   /** Whether this card can load every key of the vault, after a data recovery. */
   async verifyRecovery(): Promise<'ok' | 'incomplete'> {
     await this.opened();
+    // An opening with the first PIN has failed if the service had not yet made the keys ready for this card.
+    await this.recheck();
     const library = this.library();
     return library && (await verifyKeys(library)).failed === 0 ? 'ok' : 'incomplete';
   }

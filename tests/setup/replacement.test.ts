@@ -1,0 +1,83 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { deriveCardScopeId } from '../../src/main/workspace/card-scope';
+import { eventually } from '../client/eventually';
+import { ask, PIN, spaceStatusIs, verifyPin } from '../client/in-service';
+import type { Client } from '../client/start-client';
+import { conversationsAreReady, LI_PHONE, startContacts, timelineOf } from '../conversation/contacts';
+import { exportedBytes, importBytes, vaultIsReady } from '../vault/client-vault';
+
+const OK = { ok: true };
+
+// Somebody who uses all four areas loses the card: each test goes on where the one before has ended.
+let li: Client;
+let wu: Client;
+let conversationId: string;
+let stop: () => Promise<void>;
+let assetId: string;
+
+beforeAll(async () => {
+  ({ li, wu, conversationId, stop } = await startContacts());
+  await vaultIsReady(li);
+  assetId = (await importBytes(li, 'will.txt', 'all to the cat')).id;
+  await ask(li, 'cloud.createFolder', { parentId: null, name: '合同' });
+  await ask(li, 'conversation.sendText', { conversationId, text: '你好' });
+  await ask(wu, 'conversation.sendText', { conversationId, text: 'hello' });
+  await timelineOf(li, conversationId, 2);
+  const { counterpartUserId } = (await summaries())[0]!;
+  await ask(li, 'conversation.setRemark', { userId: counterpartUserId, remark: '老吴' });
+}, 180_000);
+afterAll(() => stop?.());
+
+async function summaries() {
+  const list = await ask(li, 'conversation.list');
+  return list.ok ? list.conversations : [];
+}
+
+const foldersIn = (area: string) => readdirSync(join(li.drives.folder('D')!, area));
+
+it("gives the lost card's folders to its replacement", async () => {
+  const smsCode = () => li.server.smsCode(LI_PHONE);
+  li.card.pull();
+  await spaceStatusIs(li, { kind: 'no-card' });
+  expect(await ask(li, 'settings.lossReport')).toEqual(OK);
+  await ask(li, 'recovery.sendSms');
+  await ask(li, 'recovery.submit', {
+    clientRequestId: 'application-1',
+    smsCode: smsCode(),
+    problemType: 'lost',
+  });
+  li.card.swap();
+  const { serial } = li.card.identity();
+  li.server.approveRecovery(LI_PHONE, serial);
+  await spaceStatusIs(li, { kind: 'needs-setup', reason: 'activation' });
+  await ask(li, 'activation.recoverySendSms');
+  expect(await ask(li, 'activation.recoveryVerifyDelivery', { smsCode: smsCode() })).toEqual(OK);
+  await ask(li, 'activation.detect');
+  expect(await ask(li, 'activation.setPin', { pin: PIN })).toEqual(OK);
+  expect(await ask(li, 'activation.activate')).toEqual(OK);
+  for (const area of ['space', 'vault', 'conversation']) {
+    expect(foldersIn(area)).toEqual([deriveCardScopeId(serial)]);
+  }
+});
+
+it('reaches all data after the verification, though every area was looked at before its keys were ready', async () => {
+  await verifyPin(li);
+  await eventually(async () => expect((await ask(li, 'vault.status')).kind).not.toBe('loading'));
+  await conversationsAreReady(li);
+  await ask(li, 'conversation.timeline', { conversationId });
+  expect(await ask(li, 'cloud.list', { parentId: null })).toMatchObject({ items: [{ name: null }] });
+
+  expect(await ask(li, 'recovery.verify')).toMatchObject({
+    areas: { space: 'incomplete', vault: 'ok', conversation: 'ok', cloud: 'ok' },
+    materials: 'ready',
+  });
+  expect(await ask(li, 'cloud.list', { parentId: null })).toMatchObject({ items: [{ name: '合同' }] });
+  expect(await timelineOf(li, conversationId, 2)).toMatchObject([{ text: '你好' }, { text: 'hello' }]);
+  expect(await summaries()).toMatchObject([{ remark: '老吴', lastText: 'hello' }]);
+  expect(String(await exportedBytes(li, assetId))).toBe('all to the cat');
+
+  await ask(li, 'conversation.sendText', { conversationId, text: 'new card' });
+  expect((await timelineOf(wu, conversationId, 3)).at(-1)).toMatchObject({ text: 'new card' });
+});
