@@ -17,6 +17,7 @@ import { type Client, startClient } from '../client/start-client';
 import { exportedBytes, importBytes, vaultIsReady } from '../vault/client-vault';
 
 const OTHER_PIN = '97531864';
+const DEVICE_ERROR = 18;
 const OK = { ok: true };
 
 // One card from its first day to its last, by requests: each test goes on where the one before has ended.
@@ -84,6 +85,22 @@ it('opens no drive on a computer that was unbound, until setup has bound it agai
   expect(letter()).toBe('dear reader');
 });
 
+it('asks for the PIN again once setup has logged the card out in vain', async () => {
+  await reinsert();
+  await verifyPin(client);
+  await ask(client, 'activation.detect');
+  expect(await ask(client, 'activation.verifyPin', { pin: OTHER_PIN })).toMatchObject({ reason: 'wrong' });
+  await spaceStatusIs(client, { kind: 'pin-required' });
+
+  await verifyPin(client);
+  await ask(client, 'activation.verifyPin', { pin: PIN });
+  client.card.fault({ fn: 'QCRDVerifyPinCode', call: 1, how: DEVICE_ERROR });
+  expect(await ask(client, 'activation.activate')).toEqual({ ok: false, reason: 'unknown' });
+  await spaceStatusIs(client, { kind: 'pin-required' });
+  await openDrive(client);
+  expect(letter()).toBe('dear reader');
+});
+
 it('takes a card back that was reported lost, while it is in the reader', async () => {
   client.card.pull();
   await spaceStatusIs(client, { kind: 'no-card' });
@@ -144,6 +161,10 @@ it('moves to a replacement card, and refuses the old one as retired', async () =
     state: 'completed',
     areas: { space: 'none' },
   });
+  expect(await ask(client, 'recovery.current')).toMatchObject({ state: 'found' });
+  client.server.fault({ path: '/data-recovery/cases', how: 'cut-before' });
+  const another = { ...application, clientRequestId: 'application-2' };
+  expect(await ask(client, 'recovery.submit', another)).toEqual({ state: 'unknown' });
   expect(await ask(client, 'recovery.current')).toEqual({ state: 'none' });
 
   client.card.swap();

@@ -60,6 +60,13 @@ describe('changing the PIN', () => {
     expect(await host.verifyPinForSpace(serial, NEW_PIN)).toEqual({ kind: 'ok' });
   });
 
+  it('costs no try when it is asked for twice at once', async () => {
+    const owner = await Owner.inService(server);
+    const change = () => owner.host.changePin(owner.serial, PIN, NEW_PIN);
+    expect(await Promise.all([change(), change()])).toEqual([OK, refused('not-ready')]);
+    expect(owner.onCard).toMatchObject({ pin: NEW_PIN, tries: 6 });
+  });
+
   it('counts down the last three tries, and then says that the card is locked', async () => {
     const { host, serial } = await Owner.inService(server);
     const answers = [];
@@ -116,6 +123,27 @@ describe('a forgotten PIN', () => {
     }
     expect(await host.completeResetPin(NEW_PIN)).toEqual(OK);
     expect(owner.onCard).toMatchObject({ pin: NEW_PIN, tries: 6 });
+  });
+
+  it('touches no card that is put in while the service is asked', async () => {
+    const owner = await Owner.inService(server);
+    const { host, card } = owner;
+    card.swap();
+    card.putIntoService(WRONG_PIN);
+    card.swap();
+    await host.resetPinSms();
+    const steps = [
+      () => host.resetPin(server.smsCode(owner.phone)!, PASSWORD),
+      () => host.completeResetPin(NEW_PIN),
+    ];
+    for (const step of steps) {
+      owner.beforeRequest = (request) => request === 'GET /card-bindings' && card.swap();
+      expect(await step()).toEqual(refused('not-ready'));
+      expect(owner.onCard).toMatchObject({ pin: WRONG_PIN, tries: 6 });
+      owner.beforeRequest = () => undefined;
+      card.swap();
+      expect(await step()).toEqual(OK);
+    }
   });
 
   it('is not reset on a locked card', async () => {

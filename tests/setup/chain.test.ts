@@ -180,3 +180,38 @@ it('says that the card is gone when it is pulled in the middle', async () => {
   expect(await owner.host.activate()).toEqual({ ok: true });
   await owner.expectInService();
 });
+
+it.each([
+  ['a new card', withNewCard],
+  ['a second computer', atSecondComputer],
+])(
+  'tries no PIN on a card that takes the place of the one being set up: %s',
+  async (_what, begin) => {
+    for (let swapAt = 1; ; swapAt++) {
+      const owner = await begin();
+      let requests = 0;
+      owner.beforeRequest = () => ++requests === swapAt && owner.card.swap();
+      await owner.host.activate();
+      if (requests < swapAt) return;
+      expect(owner.onCard, `request ${swapAt}`).toMatchObject({ tries: 6, computers: [], activated: false });
+    }
+  },
+  SWEEP_MS,
+);
+
+it('lets nobody lock a new card by pressing on with a PIN that it refuses', async () => {
+  const owner = await withNewCard();
+  await owner.driver.adapter.session.verifyPin(PIN);
+  await owner.driver.adapter.pin.changePin(PIN, '11112222');
+  const answers = [];
+  for (let press = 0; press < 3; press++) answers.push(await owner.host.activate());
+  const failed = { ok: false, reason: 'failed', retryable: true };
+  expect(answers).toEqual([failed, failed, { ok: false, reason: 'pin-expired' }]);
+  expect(owner.onCard.tries).toBe(4);
+});
+
+it('spends no try on setting a PIN a second time', async () => {
+  const owner = await withNewCard();
+  expect(await owner.host.setPin(PIN)).toEqual({ ok: false, reason: 'not-factory' });
+  expect(owner.onCard.tries).toBe(6);
+});

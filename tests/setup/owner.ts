@@ -90,6 +90,7 @@ export class Owner {
     const noSpace = (): never => {
       throw new Error('no encrypted space is built here');
     };
+    const noArea = { verifyRecovery: noSpace };
     this.host = composeActivationHost({
       account: this.account,
       supervisor: { getAdapter: () => this.driver.adapter },
@@ -100,7 +101,11 @@ export class Owner {
       workspace: { precheckWorkspace: noSpace, buildWorkspace: noSpace },
       recovery: createDataRecovery(
         { env: { serverUrl: server.url, installDir: ownFolder } },
-        { session: () => this.account.sessionForCardFlows(), cardAccess: noSpace, areas: {} },
+        {
+          session: () => this.account.sessionForCardFlows(),
+          cardAccess: noSpace,
+          areas: { space: noArea, vault: noArea, conversation: noArea, cloud: noArea },
+        },
       ),
     });
   }

@@ -97,12 +97,15 @@ it('moves nothing between a card and itself, and fails without a serial', async 
   expect(await entries('vault', 'OLD')).toEqual(['library']);
 });
 
+it('offers whatever the old card has left, once', async () => {
+  await put('vault', 'OLD', 'library');
+  expect(await localData().canAdopt('OLD', 'NEW')).toBe(true);
+  await localData().adoptLocalData('OLD', 'NEW');
+  expect(await localData().canAdopt('OLD', 'NEW')).toBe(false);
+});
+
 it('offers the newest predecessor that has left something, and keeps the offer through every failure', async () => {
-  await Promise.all([
-    put('vault', 'EMPTY', 'library'),
-    put('vault', 'OLD', 'photo'),
-    put('vault', 'OLDEST', 'scan'),
-  ]);
+  await Promise.all([put('vault', 'EMPTY'), put('vault', 'OLD', 'photo'), put('vault', 'OLDEST', 'scan')]);
   const predecessors = vi.fn().mockResolvedValue({ ok: true, value: ['EMPTY', 'OLD', 'OLDEST'] });
   const deps = { localData: localData({ inUse: folder('vault', 'OLD') }), predecessors };
   const offer = new AdoptionOffer(deps);

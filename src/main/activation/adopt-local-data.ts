@@ -40,7 +40,7 @@ export class LocalData {
   /** Whether the old card has data in an area that the new one doesn't use. */
   async canAdopt(oldSn: string, newSn: string): Promise<boolean> {
     for (const area of CARD_SCOPED_AREAS) {
-      if ((await this.isInUse(area, oldSn)) && !(await this.isInUse(area, newSn))) return true;
+      if ((await this.hasAreaData(area, oldSn)) && !(await this.isInUse(area, newSn))) return true;
     }
     return false;
   }

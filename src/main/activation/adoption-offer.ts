@@ -9,9 +9,14 @@ export interface AdoptionOfferDeps {
   predecessors(cardSn: string): Promise<ServerApiResult<string[]>>;
 }
 
+interface PendingAdoption {
+  oldSn: string;
+  newSn: string;
+}
+
 /** The offer to take over what an earlier card of the account has left on this computer. */
 export class AdoptionOffer {
-  private pending: { oldSn: string; newSn: string } | null = null;
+  private pendingAdopt: PendingAdoption | null = null;
 
   constructor(private readonly deps: AdoptionOfferDeps) {}
 
@@ -19,7 +24,7 @@ export class AdoptionOffer {
   async look(cardSn: string): Promise<AdoptStatus> {
     try {
       const oldSn = await this.candidateFor(cardSn);
-      this.pending = oldSn === null ? null : { oldSn, newSn: cardSn };
+      this.pendingAdopt = oldSn === null ? null : { oldSn, newSn: cardSn };
       return { available: oldSn !== null };
     } catch (error) {
       log.warn('[recovery] could not look for the data of earlier cards', error);
@@ -29,16 +34,16 @@ export class AdoptionOffer {
 
   /** After a failure everything lies where it lay, and the offer stands. */
   async accept(cardSn: string | null): Promise<AdoptLocalDataResult> {
-    const offer = this.pending;
+    const offer = this.pendingAdopt;
     if (offer?.newSn !== cardSn || !(await this.deps.localData.adoptLocalData(offer.oldSn, offer.newSn))) {
       return { ok: false, reason: 'failed' };
     }
-    if (this.pending === offer) this.withdraw();
+    if (this.pendingAdopt === offer) this.withdraw();
     return { ok: true };
   }
 
   withdraw(): void {
-    this.pending = null;
+    this.pendingAdopt = null;
   }
 
   private async candidateFor(cardSn: string): Promise<string | null> {

@@ -40,13 +40,17 @@ const BY_CODE = new Map<string, ChainErrorMapping>([
   ['F41_CARD_ID_UNRESOLVED', keepingPin(FINAL)],
 ]);
 
+/** The binding workflow calls it a refusal of the PIN also when the card gave no answer, and so named no tries. */
+export function isRefusalAtBinding(error: unknown): boolean {
+  return errorCodeOf(error) === 'F41_PIN_VERIFY_FAILED' && !String(error).endsWith('left=?');
+}
+
 /** What the user is told of a chain that failed. */
 export function mapChainError(error: unknown): ChainErrorMapping {
   const code = errorCodeOf(error);
   const listed = BY_CODE.get(code);
   if (listed) return listed;
-  // The binding workflow calls it a refusal also when the card gave no answer, and so named no tries.
-  const pinUnanswered = code === 'F41_PIN_VERIFY_FAILED' && String(error).endsWith('left=?');
+  const pinUnanswered = code === 'F41_PIN_VERIFY_FAILED' && !isRefusalAtBinding(error);
   if (code === '' || pinUnanswered || TRANSIENT_CODES.has(code) || /TIMEOUT|UNREACHABLE|NETWORK/.test(code)) {
     return because('unknown');
   }

@@ -49,22 +49,27 @@ function onboardOps(
     known ??= await binding.queryByCardSn(cardSn);
     return known;
   };
+  // Cards can be changed while the service is asked, and this card's PIN would cost another one a try.
+  const onThisCard = async <T>(checkPin: () => Promise<T>): Promise<T> => {
+    if ((await card.presentSerial()) === cardSn) return checkPin();
+    throw new OnboardError('F01_CARD_NOT_PRESENT', 'no unique present card or card changed');
+  };
   return {
     queryPresence: () => card.presentSerial(),
     logout: () => card.logout(),
     queryBindingStatus: async () => (await lookUp()).bindingStatus,
     bindToCurrentUser: (pin) => {
       known = null;
-      return binding.bindToCurrentUser({ pin });
+      return onThisCard(() => binding.bindToCurrentUser({ pin }));
     },
     resolveCurrentCardId: async () => (await lookUp()).cardIdentity?.cardId ?? null,
     getCardSessionState: (cardId) => activation.getCardSessionState(cardId),
-    verifyPinForActivation: (cardId, pin) => activation.verifyPin(cardId, pin),
+    verifyPinForActivation: (cardId, pin) => onThisCard(() => activation.verifyPin(cardId, pin)),
     activateCard: (cardId) => activation.activateCard(cardId),
     resumeActivation: (cardId) => activation.resumeActivation(cardId),
     bindCurrentPcMac: () => bindMac(card),
-    isCurrentPcRegistered: (cardId) => pcBinding.isCurrentPcRegistered(cardId),
-    verifyPinForPcBinding: (pin) => new CardAdapterF41Port(card.getCard).verifyPin(pin),
+    isCurrentPcMacBoundLocally: (cardId) => pcBinding.isCurrentPcRegistered(cardId),
+    verifyPinForPcBinding: (pin) => onThisCard(() => new CardAdapterF41Port(card.getCard).verifyPin(pin)),
     bindCurrentPc: (cardId) => pcBinding.bindCurrentPc(cardId),
   };
 }

@@ -23,15 +23,24 @@ export interface OnboardOps {
   /** Settles an activation that was begun and never confirmed; null when there is none. */
   resumeActivation(cardId: string): Promise<object | null>;
   bindCurrentPcMac(): Promise<void>;
-  /** Whether both the card and the service know this computer. */
-  isCurrentPcRegistered(cardId: string): Promise<boolean>;
+  /** False too where the card knows this computer and the service doesn't: its registration is still due. */
+  isCurrentPcMacBoundLocally(cardId: string): Promise<boolean>;
   verifyPinForPcBinding(pin: string): Promise<PinAnswer>;
   bindCurrentPc(cardId: string): Promise<unknown>;
 }
 
+type OnStep = (step: OnboardStep) => void;
+type Log = (line: string) => void;
+
 export interface OnboardInput {
   pin: string;
   expectedCardSn: string;
+}
+
+export interface OnboardResult {
+  boundToUser: true;
+  activated: true;
+  boundToThisPc: true;
 }
 
 export class OnboardError extends Error {
@@ -51,16 +60,30 @@ export class OnboardError extends Error {
  */
 export async function runOnboardChain(
   ops: OnboardOps,
+  input: OnboardInput,
+  onStep: OnStep = () => undefined,
+  log: Log = () => undefined,
+): Promise<OnboardResult> {
+  await takeSteps(ops, input, onStep, log);
+  log('DONE bound=true activated=true pc=true');
+  return { boundToUser: true, activated: true, boundToThisPc: true };
+}
+
+async function takeSteps(
+  ops: OnboardOps,
   { pin, expectedCardSn }: OnboardInput,
-  onStep: (step: OnboardStep) => void = () => undefined,
+  onStep: OnStep,
+  log: Log,
 ): Promise<void> {
   if ((await ops.queryPresence()) !== expectedCardSn) {
     throw new OnboardError('F01_CARD_NOT_PRESENT', 'no unique present card or card changed');
   }
+  log('defensive logout');
   await ops.logout();
 
   onStep('account');
   const status = await ops.queryBindingStatus();
+  log(`F41 bindingStatus=${status}`);
   if (status === 'bound-other-user') {
     throw new OnboardError('F41_BOUND_OTHER_USER', 'card bound to another account');
   }
@@ -86,7 +109,7 @@ export async function runOnboardChain(
     onStep('activate');
     await ops.activateCard(cardId);
     onStep('register');
-    await register(ops, cardId, true);
+    await register(ops, cardId, true, log);
     return;
   }
 
@@ -94,18 +117,23 @@ export async function runOnboardChain(
   const logIn = async () => requireAccepted(await ops.verifyPinForPcBinding(pin), 'F44_PIN_INVALID');
   onStep('register');
   if (wasBound) await logIn();
-  if (await ops.isCurrentPcRegistered(cardId)) return;
-  await register(ops, cardId, resumed);
+  if (await ops.isCurrentPcMacBoundLocally(cardId)) return;
+  await register(ops, cardId, resumed, log);
   await ops.logout();
   await logIn();
 }
 
-async function register(ops: OnboardOps, cardId: string, escrowEstablished: boolean): Promise<void> {
+async function register(
+  ops: OnboardOps,
+  cardId: string,
+  escrowEstablished: boolean,
+  log: Log,
+): Promise<void> {
   try {
     await ops.bindCurrentPc(cardId);
   } catch (error) {
     const code = errorCodeOf(error);
-    if (code === 'F44_ALREADY_BOUND') return;
+    if (code === 'F44_ALREADY_BOUND') return log('F44 already bound (idempotent success)');
     if (code !== 'F44_CARD_NOT_ACTIVATED' || escrowEstablished) throw error;
     throw new OnboardError(
       'F42_ACTIVATION_ESCROW_DESYNC',

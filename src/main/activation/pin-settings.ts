@@ -1,6 +1,7 @@
 import type { CardPinResetClient } from '@corvel/client-workflows';
 import { CARD_PIN_RE } from '#shared/card-pin';
 import type { PinChangeResult, PinResetResult, PinResetSmsResult } from '#shared/settings';
+import { serialChain } from '../serial-chain';
 import type { CardSettings } from './activation-host';
 import type { CardSteps } from './card-steps';
 import { fewTriesLeft, isAcceptableNewPin } from './pin-rules';
@@ -9,8 +10,8 @@ import { resetFailure } from './settings-failures';
 export interface PinSettingsDeps {
   card: CardSteps;
   reset: Pick<CardPinResetClient, 'requestResetSmsCode' | 'resetPin' | 'completeForcedModify'>;
-  /** The service's id of the inserted card. */
-  presentCardId(): Promise<string | null>;
+  /** The service's id of a card. */
+  cardIdOf(cardSn: string): Promise<string | null>;
   passwordProof(password: string): Promise<string>;
 }
 
@@ -20,12 +21,22 @@ const NOT_READY = { ok: false, reason: 'not-ready' } as const;
 export function pinSettings({
   card,
   reset,
-  presentCardId,
+  cardIdOf,
   passwordProof,
 }: PinSettingsDeps): Pick<CardSettings, 'changePin' | 'resetPinSms' | 'resetPin' | 'completeResetPin'> {
   let resetChallenge: { cardId: string; smsChallengeId: string } | null = null;
   /** The card that carries the factory PIN now, and waits for a new one. */
   let forcedPending: string | null = null;
+  /** Beside the first, a second press would offer the card a PIN that it no longer has. */
+  const inTurn = serialChain();
+
+  /** The inserted card, if it is the account's. */
+  async function presentCard(): Promise<{ cardSn: string; cardId: string } | null> {
+    const cardSn = await card.presentSerial();
+    if (cardSn === null) return null;
+    const cardId = await cardIdOf(cardSn);
+    return cardId === null ? null : { cardSn, cardId };
+  }
 
   async function change(currentPin: string, newPin: string): Promise<PinChangeResult> {
     const changed = await card.pins.changePin(currentPin, newPin);
@@ -48,8 +59,8 @@ export function pinSettings({
   }
 
   async function sendSms(): Promise<PinResetSmsResult> {
-    const cardId = await presentCardId();
-    if (cardId === null) return { ok: false, reason: 'not-bound' };
+    const cardId = (await presentCard())?.cardId;
+    if (cardId === undefined) return { ok: false, reason: 'not-bound' };
     const { smsChallengeId, cooldownSec } = await reset.requestResetSmsCode(cardId);
     resetChallenge = { cardId, smsChallengeId };
     return { ok: true, cooldownSec };
@@ -58,8 +69,12 @@ export function pinSettings({
   async function resetToFactory(smsCode: string, password: string): Promise<PinResetResult> {
     if (resetChallenge === null) return { ok: false, reason: 'sms-required' };
     const { cardId, smsChallengeId } = resetChallenge;
-    if ((await presentCardId()) !== cardId) return NOT_READY;
-    await reset.resetPin(cardId, smsChallengeId, smsCode, await passwordProof(password));
+    const present = await presentCard();
+    if (present?.cardId !== cardId) return NOT_READY;
+    const proof = await passwordProof(password);
+    // The service signs whichever card's challenge it is sent, and cards can be changed while it is asked.
+    if (!(await card.isInserted(present.cardSn))) return NOT_READY;
+    await reset.resetPin(cardId, smsChallengeId, smsCode, proof);
     resetChallenge = null;
     forcedPending = cardId;
     return { ok: true };
@@ -68,7 +83,9 @@ export function pinSettings({
   async function setNewPin(newPin: string): Promise<PinResetResult> {
     if (!isAcceptableNewPin(newPin)) return { ok: false, reason: 'pin-invalid' };
     const cardId = forcedPending;
-    if (cardId === null || (await presentCardId()) !== cardId) return NOT_READY;
+    if (cardId === null) return NOT_READY;
+    const present = await presentCard();
+    if (present?.cardId !== cardId || !(await card.isInserted(present.cardSn))) return NOT_READY;
     await card.logout();
     await reset.completeForcedModify(cardId, newPin);
     forcedPending = null;
@@ -80,13 +97,13 @@ export function pinSettings({
       if (!CARD_PIN_RE.test(currentPin) || !isAcceptableNewPin(newPin) || newPin === currentPin) {
         return { ok: false, reason: 'failed' };
       }
-      const result = await card.onCard(cardSn, () => change(currentPin, newPin));
+      const result = await inTurn(() => card.onCard(cardSn, () => change(currentPin, newPin)));
       if (result === 'card-changed') return NOT_READY;
       return result === 'error' ? { ok: false, reason: 'unknown' } : result;
     },
     resetPinSms: () => sendSms().catch(resetFailure),
     resetPin: (smsCode, password) =>
-      card.gate.run(() => resetToFactory(smsCode, password)).catch(resetFailure),
-    completeResetPin: (newPin) => card.gate.run(() => setNewPin(newPin)).catch(resetFailure),
+      inTurn(() => card.gate.run(() => resetToFactory(smsCode, password))).catch(resetFailure),
+    completeResetPin: (newPin) => inTurn(() => card.gate.run(() => setNewPin(newPin))).catch(resetFailure),
   };
 }

@@ -26,6 +26,7 @@ function setUp(result = FRESH) {
         activated: true,
         locked: false,
       })),
+      isInserted: async () => true,
       probeFactoryPin: vi.fn<Card['probeFactoryPin']>(async () => 'factory'),
       setPinFromFactory: vi.fn<Card['setPinFromFactory']>(async () => 'ok'),
       verifyPin: vi.fn<Card['verifyPin']>(async () => ({ kind: 'ok' })),

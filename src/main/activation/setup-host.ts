@@ -18,12 +18,12 @@ import {
 } from '#shared/activation';
 import { serialChain } from '../serial-chain';
 import type { WorkspaceSetup } from '../space/client-space';
-import type { CardSetup } from './activation-host';
+import type { CardSetup, DetectInspection } from './activation-host';
 import { AdoptionOffer, type AdoptionOfferDeps } from './adoption-offer';
 import type { Detection } from './card-detection';
 import type { CardSteps } from './card-steps';
-import { mapChainError } from './chain-errors';
-import { cardDisplayDigits } from './classify-card';
+import { isRefusalAtBinding, mapChainError } from './chain-errors';
+import { cardDisplayDigits, type ReplacementContext } from './classify-card';
 import { type PinSteps, SetupPin } from './setup-pin';
 import { SetupRun } from './setup-run';
 import { buildAgreedSpace } from './setup-space';
@@ -45,7 +45,7 @@ const UNKNOWN = { ok: false, reason: 'unknown' } as const;
 /** Leads one run of setup at a time. Nothing of it outlasts the process. */
 export class SetupHost implements CardSetup {
   private run: SetupRun | null = null;
-  private caseId: string | null = null;
+  private replacementCtx: ReplacementContext | null = null;
   private step: OnboardStep | null = null;
   private readonly pin: SetupPin;
   private readonly offer: AdoptionOffer;
@@ -65,9 +65,17 @@ export class SetupHost implements CardSetup {
     this.offer.withdraw();
   }
 
+  /** Leaves the run as it is. */
+  async inspect(): Promise<DetectInspection> {
+    const { replacement, ...inspection } = await this.deps.detectCard();
+    if (replacement || inspection.result.outcome === 'account-has-other-card')
+      this.replacementCtx = replacement ?? null;
+    return inspection;
+  }
+
   async detect(): Promise<ActivationDetectResult> {
     const { result, cardSn, replacement } = await this.deps.detectCard();
-    this.caseId = replacement?.caseId ?? null;
+    this.replacementCtx = replacement ?? null;
     if (cardSn === undefined || !isContinuable(result)) {
       this.reset();
       return result;
@@ -78,9 +86,9 @@ export class SetupHost implements CardSetup {
     return result;
   }
 
-  /** The data recovery that the card of the last detection was sent for. Outlasts a reset. */
+  /** The data recovery that the card that was last classified was sent for. Outlasts a reset. */
   replacementCaseId(): string | null {
-    return this.caseId;
+    return this.replacementCtx?.caseId ?? null;
   }
 
   summary(): ActivationSummary {
@@ -165,6 +173,7 @@ export class SetupHost implements CardSetup {
       log.warn(`[setup] the card was not put into service, at "${this.step}"`, error);
       const { result, dropPin } = mapChainError(error);
       if (dropPin) run.dropPin();
+      else if (isRefusalAtBinding(error)) run.notePinRefused();
       return result;
     }
     run.activated = true;

@@ -4,7 +4,7 @@ import type { CardSteps } from './card-steps';
 import { fewTriesLeft, isAcceptableNewPin } from './pin-rules';
 import type { SetupRun } from './setup-run';
 
-export type PinSteps = Pick<CardSteps, 'probeFactoryPin' | 'setPinFromFactory' | 'verifyPin'>;
+export type PinSteps = Pick<CardSteps, 'isInserted' | 'probeFactoryPin' | 'setPinFromFactory' | 'verifyPin'>;
 
 const INVALID = { ok: false, reason: 'invalid' } as const;
 const CARD_CHANGED = { ok: false, reason: 'card-changed' } as const;
@@ -29,6 +29,9 @@ export class SetupPin {
   async set(run: SetupRun | null, pin: string): Promise<PinEntryResult> {
     if (!isAcceptableNewPin(pin)) return INVALID;
     if (run === null) return CARD_CHANGED;
+    if (this.knownNonFactory.has(run.cardSn)) {
+      return (await this.card.isInserted(run.cardSn)) ? { ok: false, reason: 'not-factory' } : CARD_CHANGED;
+    }
     const outcome = await this.card.setPinFromFactory(run.cardSn, pin);
     if (outcome === 'ok' || outcome === 'not-factory') this.knownNonFactory.add(run.cardSn);
     if (outcome !== 'ok') return { ok: false, reason: outcome === 'error' ? 'failed' : outcome };

@@ -1,6 +1,12 @@
 /** How long the PIN is kept after its last use. */
 export const PIN_TTL_MS = 15 * 60_000;
 
+interface HeldPin {
+  value: string;
+  touchedAt: number;
+  wasRefused: boolean;
+}
+
 /**
  * What setup knows of one card, from its detection on. Work that ends late writes into the run that it began with,
  * so it can't disturb the run of another card or account.
@@ -12,7 +18,7 @@ export class SetupRun {
   activated = false;
   /** The card that this one was sent to replace. */
   predecessorSn: string | undefined;
-  private heldPin: { value: string; touchedAt: number } | null = null;
+  private heldPin: HeldPin | null = null;
 
   constructor(
     readonly cardSn: string,
@@ -20,7 +26,7 @@ export class SetupRun {
   ) {}
 
   holdPin(value: string): void {
-    this.heldPin = { value, touchedAt: this.nowMs() };
+    this.heldPin = { value, touchedAt: this.nowMs(), wasRefused: false };
   }
 
   /** Each use gives the PIN its whole life again. */
@@ -31,6 +37,12 @@ export class SetupRun {
     }
     this.heldPin.touchedAt = this.nowMs();
     return this.heldPin.value;
+  }
+
+  /** One refusal leaves the PIN for another press. Were it kept after the second, pressing on would lock the card. */
+  notePinRefused(): void {
+    if (this.heldPin?.wasRefused === false) this.heldPin.wasRefused = true;
+    else this.dropPin();
   }
 
   dropPin(): void {

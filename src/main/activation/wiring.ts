@@ -78,12 +78,11 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
     const cardSn = await card.presentSerial();
     return cardSn === null ? null : cardIdOf(cardSn);
   };
-  const detect = () => detectCard(() => card.readCard(), lookups);
 
   const steps = recoverySteps(recovery.client, () => setup.replacementCaseId());
   const setup: SetupHost = new SetupHost({
     card,
-    detectCard: detect,
+    detectCard: () => detectCard(() => card.readCard(), lookups),
     recoveryDisclosure: steps.recoveryDisclosure,
     runChain: (cardSn, pin, onStep) =>
       runChain(card, workflowClients(wiring, card, sessionOfThisAccount(session)), { cardSn, pin, onStep }),
@@ -95,7 +94,7 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
   });
 
   return {
-    inspect: detect,
+    inspect: () => setup.inspect(),
     verifyPinForSpace: (cardSn, pin) => card.verifyPin(cardSn, pin),
     signInCard: (cardSn, data) => card.signInCard(cardSn, data),
     ownCardId: async (cardSn) => {
@@ -121,7 +120,7 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
     ...pinSettings({
       card,
       reset: new CardPinResetClient({ transport, session, card: card.pins }),
-      presentCardId,
+      cardIdOf,
       passwordProof: (password) => account.requestPasswordReauth(password, 'pin-reset'),
     }),
     ...lossSettings({

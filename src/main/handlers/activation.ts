@@ -8,12 +8,27 @@ interface ActivationHosts {
   space: Pick<ClientSpace, 'host' | 'verifiedSerial'>;
 }
 
+/**
+ * Setup logs the card out before it checks a PIN. After any answer but these, a PIN that was verified for the card's
+ * data counts no more: that data could not be read, nor the PIN be entered again.
+ */
+const LOGIN_UNTOUCHED: ReadonlySet<string> = new Set([
+  'invalid',
+  'card-changed',
+  'consent-required',
+  'pin-expired',
+]);
+
 export function activationHandlers({ activation, space }: ActivationHosts): Handlers<'activation'> {
   return {
     'activation.detect': () => activation().detect(),
     'activation.preparePin': () => activation().preparePin(),
     'activation.setPin': (params) => activation().setPin(strOf(params, 'pin')),
-    'activation.verifyPin': (params) => activation().verifyPin(strOf(params, 'pin')),
+    'activation.verifyPin': async (params) => {
+      const result = await activation().verifyPin(strOf(params, 'pin'));
+      if (!result.ok && !LOGIN_UNTOUCHED.has(result.reason)) space.host.forgetVerification();
+      return result;
+    },
     'activation.summary': () => activation().summary(),
     'activation.reset': () => void activation().reset(),
     'activation.recoveryDisclosure': () => activation().recoveryDisclosure(),
@@ -25,10 +40,8 @@ export function activationHandlers({ activation, space }: ActivationHosts): Hand
     'activation.progress': () => activation().progress(),
     'activation.activate': async () => {
       const result = await activation().activate();
-      if (result.ok) {
-        space.host.forgetVerification();
-        void space.host.recheckStatus();
-      }
+      if (result.ok || !LOGIN_UNTOUCHED.has(result.reason)) space.host.forgetVerification();
+      if (result.ok) void space.host.recheckStatus();
       return result;
     },
     'activation.precheckSpace': () => activation().precheckSpace(),

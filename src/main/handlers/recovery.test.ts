@@ -23,10 +23,11 @@ function served(answer: Response | Error) {
     signCard: NO_CARD_SIGNATURE,
     fetchImpl,
   });
+  const ok = async () => 'ok' as const;
   const verifier = new RecoveryVerifier({
     client,
     access: () => ({ kind: 'pin-required', afterSleep: false }),
-    check: async () => 'ok',
+    checks: { space: ok, vault: ok, conversation: ok, cloud: ok },
   });
   return { handlers: recoveryHandlers({ client, verifier }), fetchImpl };
 }

@@ -8,6 +8,9 @@ export function recoveryHandlers({
   client,
   verifier,
 }: Pick<DataRecovery, 'client' | 'verifier'>): Handlers<'recovery'> {
+  /** The last application brought no answer, so whoever asks for the current case asks whether it has arrived. */
+  let applicationInDoubt = false;
+
   return {
     'recovery.sendSms': async () => {
       const sent = await client.sendSms();
@@ -20,18 +23,20 @@ export function recoveryHandlers({
       const application = applicationOf(params);
       if (application === null) return { state: 'failed', reason: 'not-submitted' };
       const answer = await client.submitCase(application);
+      applicationInDoubt = !answer.ok && answer.reason === 'unknown';
       if (answer.ok) {
         const { caseId, createdAt } = answer.value.case;
         return { state: answer.value.outcome, caseId, createdAt };
       }
-      if (answer.reason === 'unknown') return { state: 'unknown' };
+      if (applicationInDoubt) return { state: 'unknown' };
       return { state: 'failed', reason: answer.reason === 'invalid' ? 'sms-invalid' : 'not-submitted' };
     },
     'recovery.current': async () => {
       const current = await client.currentCase();
       if (!current.ok) return { state: 'unknown' };
       // An earlier recovery is no sign that a new application has arrived.
-      if (current.value === null || current.value.state === 'completed') return { state: 'none' };
+      if (current.value === null || (applicationInDoubt && current.value.state === 'completed'))
+        return { state: 'none' };
       const { caseId, createdAt } = current.value;
       return { state: 'found', caseId, createdAt };
     },

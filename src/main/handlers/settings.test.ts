@@ -10,7 +10,13 @@ type Drive = 'none' | 'closes' | 'stays';
 type Method = keyof ReturnType<typeof settingsHandlers>;
 
 /** Gives the handler's answer, and what it had done on the way. `told` is what every host answers. */
-async function ask(method: Method, kind: 'not-open' | 'pin-required', drive: Drive, told: object) {
+async function ask(
+  method: Method,
+  kind: 'not-open' | 'pin-required',
+  drive: Drive,
+  told: object,
+  pin = '24681357',
+) {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const done: string[] = [];
   const noting = (what: string) => async () => {
@@ -41,7 +47,7 @@ async function ask(method: Method, kind: 'not-open' | 'pin-required', drive: Dri
       },
     },
   });
-  const answer = await handlers[method](undefined, { caller: 'renderer', senderPageId: 1 });
+  const answer = await handlers[method]({ pin }, { caller: 'renderer', senderPageId: 1 });
   return { answer, done: done.join(' ') };
 }
 
@@ -75,4 +81,9 @@ it.each<[Method, Drive, object, string]>([
   ['settings.lossRecover', 'none', OK, 'asked rechecked'],
 ])('keeps the space in step with %s: drive %s, %j', async (method, drive, answer, done) => {
   expect(await ask(method, 'not-open', drive, answer)).toEqual({ answer, done });
+});
+
+it('keeps the verification when the PIN for unbinding was too short to reach the card', async () => {
+  const { done } = await ask('settings.unbindThisPc', 'not-open', 'none', refused('pin-wrong'), '1234567');
+  expect(done).toBe('asked');
 });

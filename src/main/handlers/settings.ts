@@ -1,4 +1,5 @@
 import { log } from '@corvel/log';
+import { CARD_PIN_RE } from '#shared/card-pin';
 import type { AccountPort } from '../account/account-port';
 import type { CardSettings } from '../activation/activation-host';
 import type { ClientSpace, SpacePort } from '../space/client-space';
@@ -51,8 +52,10 @@ export function settingsHandlers({ account, activation, space }: SettingsHosts):
       const cardSn = space.verifiedSerial();
       if (cardSn === null) return NOT_READY;
       if (!(await closeSpace('[settings] 解除这台电脑前关闭加密空间失败'))) return SPACE_CLOSE_FAILED;
-      const result = await activation().unbindThisPc(cardSn, strOf(params, 'pin'));
-      if (result.ok || result.reason !== 'not-ready') askForPinAgain();
+      const pin = strOf(params, 'pin');
+      const result = await activation().unbindThisPc(cardSn, pin);
+      const reachedCard = result.ok || (CARD_PIN_RE.test(pin) && result.reason !== 'not-ready');
+      if (reachedCard) askForPinAgain();
       return result;
     },
 

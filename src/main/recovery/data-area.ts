@@ -8,8 +8,8 @@ export interface DataArea {
    */
   verifyRecovery(cardSn: string): Promise<AreaCheck>;
   /**
-   * Whether the folder of this card, which has entries, holds anything of the user's; told from its files, for any
-   * card. One that doesn't makes way for the predecessor's. Without this function every such folder is in use.
+   * Whether the folder of this card, which has entries, holds anything of the user's; told from its files alone.
+   * One that doesn't makes way for the predecessor's. Without this function every such folder is in use.
    */
   isInUse?(cardSn: string): Promise<boolean>;
   /**

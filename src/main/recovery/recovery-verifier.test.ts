@@ -31,7 +31,16 @@ function setUp(open: Partial<RecoveryCase> = {}, found: Partial<Record<RecoveryA
     return found[area] ?? 'ok';
   });
   return {
-    verifier: new RecoveryVerifier({ client, access: () => world.access, check }),
+    verifier: new RecoveryVerifier({
+      client,
+      access: () => world.access,
+      checks: {
+        space: () => check('space'),
+        vault: () => check('vault'),
+        conversation: () => check('conversation'),
+        cloud: () => check('cloud'),
+      },
+    }),
     client,
     check,
     world,

@@ -17,7 +17,7 @@ export const VERIFY_STATES: readonly string[] = ['device-activated', 'rewrapping
 export interface RecoveryVerifierDeps {
   client: Pick<DataRecoveryClient, 'currentCase' | 'continueRewrap' | 'reportVerification'>;
   access(): CardAccess;
-  check(area: RecoveryArea, cardSn: string): Promise<AreaCheck>;
+  checks: Record<RecoveryArea, (cardSn: string) => Promise<AreaCheck>>;
 }
 
 const NOT_READY = { state: 'not-ready' } as const;
@@ -70,7 +70,7 @@ export class RecoveryVerifier {
     const areas: Partial<RecoveryFindings['areas']> = {};
     for (const area of RECOVERY_AREAS) {
       if (this.verifiedSerial() !== cardSn) return null;
-      areas[area] = await this.deps.check(area, cardSn).catch((error) => {
+      areas[area] = await this.deps.checks[area](cardSn).catch((error) => {
         log.warn(`[recovery] "${area}" could not be checked`, error);
         return 'unknown' as const;
       });

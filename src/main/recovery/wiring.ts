@@ -1,5 +1,4 @@
 import type { CardFlowSession } from '@corvel/account-host';
-import type { AreaCheck, RecoveryArea } from '#shared/recovery';
 import type { CardAccess } from '#shared/space';
 import { LocalData } from '../activation/adopt-local-data';
 import type { Environment } from '../environment';
@@ -17,7 +16,7 @@ export interface DataRecovery {
 export interface DataRecoveryDeps {
   session(): CardFlowSession | null;
   cardAccess(): CardAccess;
-  areas: DataAreas;
+  areas: Required<DataAreas>;
 }
 
 export function createDataRecovery(
@@ -27,12 +26,14 @@ export function createDataRecovery(
   const client = new DataRecoveryClient({ baseUrl: env.serverUrl, session, signCard: NO_CARD_SIGNATURE });
   const localData = new LocalData(env.installDir, areas);
 
-  async function check(name: RecoveryArea, cardSn: string): Promise<AreaCheck> {
-    const inFolder = name === 'vault' || name === 'conversation';
-    if (inFolder && !(await localData.hasAreaData(name, cardSn))) return 'none';
-    // Files that no area can open are data out of reach.
-    return areas[name]?.verifyRecovery(cardSn) ?? (inFolder ? 'incomplete' : 'none');
-  }
+  const inFolder = (area: 'vault' | 'conversation') => async (cardSn: string) =>
+    (await localData.hasAreaData(area, cardSn)) ? areas[area].verifyRecovery(cardSn) : 'none';
+  const checks = {
+    space: areas.space.verifyRecovery,
+    vault: inFolder('vault'),
+    conversation: inFolder('conversation'),
+    cloud: areas.cloud.verifyRecovery,
+  };
 
-  return { client, localData, verifier: new RecoveryVerifier({ client, access: cardAccess, check }) };
+  return { client, localData, verifier: new RecoveryVerifier({ client, access: cardAccess, checks }) };
 }
