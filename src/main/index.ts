@@ -206,6 +206,7 @@ function compose(): void {
       power: desktop.power,
       space: space.mounted,
       spaceHost: space.host,
+      resetActivation: () => activation.reset(),
       resyncCard: () => card.real?.source.resync(),
     });
 

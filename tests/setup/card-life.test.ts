@@ -60,6 +60,16 @@ it('puts a new card into service, up to the open drive', async () => {
   expect(await ask(client, 'settings.authorizedPcs')).toMatchObject({ computers: [{ current: true }] });
 });
 
+it('opens no drive after sleep on the strength of that setup', async () => {
+  client.power.suspend();
+  await spaceStatusIs(client, { kind: 'pin-required', afterSleep: true });
+  client.power.resume();
+  expect(await ask(client, 'activation.buildSpace', { capacityGb: 50, drive: 'M:' })).toEqual({
+    ok: false,
+    reason: 'card-changed',
+  });
+});
+
 it('asks for the new PIN after a change, and after a reset', async () => {
   await reinsert();
   await verifyPin(client);

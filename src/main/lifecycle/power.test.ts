@@ -9,6 +9,7 @@ it('closes the space before sleep, and looks for leftovers after it', async () =
   let drive: string | null = 'M';
   watchPower({
     power: desktop.power,
+    resetActivation: () => undefined,
     space: {
       drive: () => drive,
       close: async () => {
