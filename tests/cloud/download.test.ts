@@ -269,4 +269,11 @@ describe('a preview', () => {
     cloud.onProgress('downloading', 0, () => cloud.verify(null));
     expect(await preview(file.id)).toEqual(refusal('not-ready'));
   });
+
+  it('doesn’t call the file unreadable when its card is pulled', async () => {
+    await cloud.verifyAnew();
+    await cloud.items();
+    cloud.onProgress('decrypting', 0, () => cloud.encryption.program.card.pull());
+    expect(await preview(file.id).finally(cloud.pullAndInsertCard)).toEqual(refusal('not-ready'));
+  });
 });

@@ -3,6 +3,7 @@ import { log } from '@corvel/log';
 import { CLOUD_PREVIEW_MAX_BYTES } from '#shared/cloud';
 import { splitCloudName } from '#shared/cloud-names';
 import { PREVIEW_FORMATS, type PreviewFailure, type PreviewResult } from '#shared/vault-preview';
+import { isCardGone } from '../gm/key-error';
 import { decryptBytes } from '../gm/object-core';
 import { cipherSizeOf } from '../gm/object-format';
 import { singleFlightOfEqual } from '../single-flight';
@@ -26,7 +27,7 @@ const refuse = (reason: PreviewFailure): PreviewResult => ({ ok: false, reason }
 
 /** Downloads and decrypts a picture or a PDF in memory, as a job. Nothing of it reaches the disk. */
 export class CloudPreviews {
-  private readonly waiters = new Map<string, PreviewBox>();
+  private readonly previewWaiters = new Map<string, PreviewBox>();
 
   constructor(private readonly deps: CloudJobDeps) {}
 
@@ -43,7 +44,7 @@ export class CloudPreviews {
 
     const intent: CloudPreviewIntent = { nodeId, keyId, plainSize, token: `pv-${randomUUID()}` };
     const box: PreviewBox = {};
-    this.waiters.set(intent.token, box);
+    this.previewWaiters.set(intent.token, box);
     try {
       const id = await tasks.submit({ kind: 'cloud-preview', name, intent });
       const job = id === null ? null : await tasks.wait(id);
@@ -53,7 +54,7 @@ export class CloudPreviews {
       }
       return box.bytes ? { ok: true, ...format, bytes: box.bytes } : refuse(box.reason ?? 'unreadable');
     } finally {
-      this.waiters.delete(intent.token);
+      this.previewWaiters.delete(intent.token);
     }
   });
 
@@ -62,6 +63,8 @@ export class CloudPreviews {
       run: (context) =>
         this.run(context).catch((error) => {
           log.warn('[cloud] no preview', error);
+          const box = this.previewWaiters.get(context.intent.token);
+          if (box && isCardGone(error)) box.reason = 'not-ready';
           return { kind: 'ended' };
         }),
     });
@@ -71,7 +74,7 @@ export class CloudPreviews {
   private async run(context: TaskContext<CloudPreviewIntent>): Promise<TaskOutcome> {
     const { client, tuning } = this.deps;
     const { nodeId, keyId, plainSize, token } = context.intent;
-    const box = this.waiters.get(token);
+    const box = this.previewWaiters.get(token);
     const scope = this.deps.scope();
     if (!box) return { kind: 'cancelled' };
     if (!scope) return { kind: 'ended' };
