@@ -18,7 +18,7 @@ export default async function bench(): Promise<void> {
   });
   const newHost = () => {
     const scope = new CloudScope(keyrings.create(), client);
-    return new CloudHost({ client, scope: () => scope, abortAbandoned: async () => undefined });
+    return new CloudHost({ client, scope: () => scope });
   };
   const writer = newHost();
   await writer.status();

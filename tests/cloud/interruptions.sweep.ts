@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { toNative, windowsPath } from '@corvel/windows-files';
@@ -139,6 +139,26 @@ describe.each(Object.entries(ERRANDS))('%s', (_name, newErrand) => {
       ]);
     }
   });
+});
+
+it('an upload that is ended just before a kill leaves nothing, here or on the server', async () => {
+  const { session, server } = jobs.encryption;
+  await startAnew();
+  server.fault({ path: '/cloud/uploads/*/parts/*', how: { status: 400 } });
+  const id = await user.startUpload(user.newFile(10).path, 'ended.pdf');
+  await jobs.wait(id);
+  const cipher = toNative(jobs.encryption.path(`user\\cloud-tmp\\${user.temporaries()[0]}`));
+  const left = () => [user.temporaries().length, server.world.cloud.uploads.openOf(session.userId).length];
+
+  server.fault({ method: 'DELETE', path: '/cloud/uploads/*', how: 'cut-before' });
+  await jobs.control(id, 'end');
+  await jobs.call('writesEnded');
+  await jobs.kill();
+  // As if the kill had come before its deletion, too.
+  writeFileSync(cipher, '');
+  expect(left()).toEqual([1, 1]);
+  await startAnew();
+  await vi.waitFor(() => expect(left()).toEqual([0, 0]), WAIT);
 });
 
 it('an upload waits through 20 s without a server, and then sends only the missing parts', async () => {

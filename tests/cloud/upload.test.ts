@@ -258,3 +258,25 @@ it.each([false, true])(
     await expectStored(bytes);
   },
 );
+
+it.each([
+  ['cancel', 'cancelled'],
+  ['end', 'ended'],
+] as const)('tells the server what it has missed once the card is back: %s', async (action, status) => {
+  // A cancelled run has a try of its own.
+  const refusals = action === 'cancel' ? 2 : 1;
+  for (let call = 1; call <= refusals; call++) {
+    cloud.server.fault({ method: 'DELETE', path: '/cloud/uploads/*', call, how: { status: 503 } });
+  }
+  const aborts = cloud.watchRequests('DELETE', /uploads/);
+  if (action === 'cancel') cloud.onProgress('uploading', 0, (id) => cloud.tasks.control(id, action));
+  else cloud.server.fault({ path: PART, how: { status: 400 } });
+  const id = await upload(cloud.newFile(10).path);
+  await cloud.outcome(id);
+  await cloud.tasks.control(id, 'end');
+  await vi.waitUntil(() => aborts().length === refusals, WAIT);
+  expect([cloud.tasks.view(id)?.status, openSessions().length]).toEqual([status, 1]);
+
+  await cloud.pullAndInsertCard();
+  await vi.waitFor(() => expect(openSessions()).toEqual([]), WAIT);
+});

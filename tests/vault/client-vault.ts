@@ -15,7 +15,7 @@ import { eventually } from '../client/eventually';
 import { ask } from '../client/in-service';
 import type { Client } from '../client/start-client';
 
-/** Waits for the vault, and for the list that takes its jobs. */
+/** Waits for the vault, and for the list of jobs. */
 export async function vaultIsReady(client: Client): Promise<void> {
   await eventually(async () => {
     expect((await ask(client, 'vault.status')).kind).toBe('ready');

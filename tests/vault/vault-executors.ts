@@ -55,6 +55,7 @@ const vaultExecutors: JobsModule = ({
         submit: (job) => tasks.submit(job),
         wait: (id) => tasks.wait(id),
         control: (id, action) => tasks.control(id, action),
+        listIsRead: () => tasks.listIsRead(),
         intentsOf: (kind) => tasks.intentsOf(kind),
       },
       space: {

@@ -22,8 +22,6 @@ const NAME_ORDER = new Intl.Collator('zh-CN');
 export interface CloudHostDeps {
   client: Pick<CloudClient, 'quota' | 'provision' | 'list' | 'createFolder' | 'rename' | 'remove'>;
   scope: CurrentScope;
-  /** Frees the capacity that given-up uploads still hold. Never fails. */
-  abortAbandoned(): Promise<void>;
 }
 
 /** The cloud space's status, folders and names. Every call asks the server; none throws but the recovery check. */
@@ -32,9 +30,10 @@ export class CloudHost {
 
   /** Provisions the space of an account that has none yet. */
   async status(): Promise<CloudStatus> {
-    const { client, scope, abortAbandoned } = this.deps;
-    if (!scope()) return { kind: 'no-card' };
-    await abortAbandoned();
+    const { client } = this.deps;
+    const scope = this.deps.scope();
+    if (!scope) return { kind: 'no-card' };
+    await scope.abandoned.abortAll();
     let read = await client.quota();
     if (read.ok && !read.value.provisioned) {
       const provision = await client.provision();

@@ -1,6 +1,7 @@
 import type { GmKeyring } from '../gm/key-service';
 import type { SealedFile } from '../transfer/sealed-file';
 import type { SourceStamp } from '../vault/library/work-files';
+import { AbandonedUploads } from './abandoned-uploads';
 import { CloudNames, type NameKeyClient } from './cloud-names';
 
 /** A stored file, as far as reading it takes. */
@@ -22,6 +23,8 @@ export class CloudScope {
   readonly picks = new Map<string, SourceStamp & { path: string }>();
   /** Places to retrieve to, by token. */
   readonly targets = new Map<string, { path: string; drive: string }>();
+  /** The task center hands them to the card's next scope again. */
+  readonly abandoned = new AbandonedUploads();
   private readonly wraps = new Map<string, Uint8Array>();
 
   constructor(

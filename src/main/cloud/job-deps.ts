@@ -15,11 +15,14 @@ export interface CloudTuning extends NetworkTimes {
   encryptCheckpointBytes?: number;
 }
 
+const DOWNLOAD_CHUNK = 8 * 2 ** 20;
+const DOWNLOAD_CHECKPOINT_BYTES = 64 * 2 ** 20;
+
 export const CLOUD_TUNING: CloudTuning = {
   ...NETWORK_TIMES,
   stallMs: 15_000,
-  downloadChunkBytes: 8 * 2 ** 20,
-  downloadCheckpointBytes: 64 * 2 ** 20,
+  downloadChunkBytes: DOWNLOAD_CHUNK,
+  downloadCheckpointBytes: DOWNLOAD_CHECKPOINT_BYTES,
 };
 
 /** What the cloud space's jobs, and the requests that start them, can do to the world. */

@@ -20,7 +20,6 @@ import {
 } from '../transfer/encrypt-for-sending';
 import { dropTemporary, isUnreachable, needsAction, outcomeOfError, stopOutcome } from '../transfer/outcomes';
 import { stampOf } from '../vault/library/work-files';
-import type { AbandonedUploads } from './abandoned-uploads';
 import type { CloudUploadSession } from './cloud-client';
 import type { CloudScope } from './cloud-scope';
 import type { CloudJobDeps } from './job-deps';
@@ -45,7 +44,6 @@ export interface CloudUploadCheckpoint extends EncryptionResume {
   uploadId?: string;
 }
 
-export type UploadDeps = CloudJobDeps & { abandoned: AbandonedUploads };
 type UploadContext = TaskContext<CloudUploadIntent, CloudUploadCheckpoint>;
 
 const OPENING_REFUSALS: Partial<Record<ServerApiReason, TaskReason>> = {
@@ -63,17 +61,22 @@ const PASSING_FAILURES: readonly ServerApiReason[] = [
   'failed',
 ];
 
-export function uploadExecutor(deps: UploadDeps): TaskExecutor {
+export function uploadExecutor(deps: CloudJobDeps): TaskExecutor {
   return executorOf<CloudUploadIntent, CloudUploadCheckpoint>('cloud-upload', {
     run: (context) => runUploadTask(deps, context).catch(outcomeOfError),
     checkResult: ({ checkpoint }) => checkUpload(deps, checkpoint),
     discard: async ({ intent, checkpoint }) => {
-      if (checkpoint) await abandon(deps, intent, checkpoint);
+      if (!checkpoint) return;
+      const scope = deps.scope();
+      // Handed in before any waiting: the next upload of the same name shall find it.
+      const aborted = scope?.abandoned.add(() => abortSession(deps, scope, intent, checkpoint));
+      await dropTemporary(checkpoint.cipherPath);
+      await aborted;
     },
   });
 }
 
-async function runUploadTask(deps: UploadDeps, context: UploadContext): Promise<TaskOutcome> {
+async function runUploadTask(deps: CloudJobDeps, context: UploadContext): Promise<TaskOutcome> {
   const scope = deps.scope();
   if (!scope) return needsAction('tasks.reason.not-ready');
   let { checkpoint } = context;
@@ -94,9 +97,14 @@ async function runUploadTask(deps: UploadDeps, context: UploadContext): Promise<
   }
   const upload = new UploadRun(deps, scope, context, checkpoint);
   const outcome = await upload.run();
-  if (outcome.kind === 'completed') await dropTemporary(checkpoint.cipherPath);
-  if (outcome.kind === 'cancelled') await abandon(deps, context.intent, upload.checkpoint);
-  return outcome;
+  if (outcome.kind === 'completed' || outcome.kind === 'cancelled')
+    await dropTemporary(checkpoint.cipherPath);
+  if (outcome.kind !== 'cancelled') return outcome;
+  const isAborted = await Promise.race([
+    abortSession(deps, scope, context.intent, upload.checkpoint),
+    pause(ABORT_PATIENCE_MS, false, { ref: false }),
+  ]);
+  return { kind: 'cancelled', needsDiscard: !isAborted };
 }
 
 /** One run of an upload that has its key. Each step answers an outcome when the run ends there. */
@@ -104,7 +112,7 @@ class UploadRun {
   private readonly cipherSize: number;
 
   constructor(
-    private readonly deps: UploadDeps,
+    private readonly deps: CloudJobDeps,
     private readonly scope: CloudScope,
     private readonly context: UploadContext,
     public checkpoint: CloudUploadCheckpoint,
@@ -126,7 +134,7 @@ class UploadRun {
   }
 
   private async open(): Promise<CloudUploadSession | TaskOutcome> {
-    await this.deps.abandoned.abortAll();
+    await this.scope.abandoned.abortAll();
     const answer = await openUpload(this.deps, this.scope, this.context.intent, this.checkpoint);
     if (!answer.ok) return failureOutcome(answer.reason, OPENING_REFUSALS[answer.reason]);
     await this.save({ uploadId: answer.value.uploadId });
@@ -212,7 +220,7 @@ class UploadRun {
 }
 
 async function openUpload(
-  { client }: UploadDeps,
+  { client }: CloudJobDeps,
   scope: CloudScope,
   { name, parentId, size }: CloudUploadIntent,
   { clientRequestId, keyId }: CloudUploadCheckpoint,
@@ -223,7 +231,7 @@ async function openUpload(
 }
 
 async function checkUpload(
-  { client }: UploadDeps,
+  { client }: CloudJobDeps,
   checkpoint: CloudUploadCheckpoint | null,
 ): Promise<TaskCheckResult> {
   if (!checkpoint?.uploadId) return 'not-done';
@@ -234,28 +242,23 @@ async function checkUpload(
   return 'completed';
 }
 
-/** Frees the name, the capacity and the disk. */
-async function abandon(
-  deps: UploadDeps,
+/** Frees the name and the capacity. False when it is worth another try. */
+async function abortSession(
+  deps: CloudJobDeps,
+  scope: CloudScope,
   intent: CloudUploadIntent,
   checkpoint: CloudUploadCheckpoint,
-): Promise<void> {
+): Promise<boolean> {
   const isSettled = (reason: ServerApiReason) => !PASSING_FAILURES.includes(reason);
   let { uploadId } = checkpoint;
-  const aborted = deps.abandoned.add(async () => {
-    if (!uploadId) {
-      // The answer to its opening may have got lost: only the same opening finds that session again.
-      const scope = deps.scope();
-      if (!scope) return false;
-      const opened = await openUpload(deps, scope, intent, checkpoint);
-      if (!opened.ok) return isSettled(opened.reason);
-      uploadId = opened.value.uploadId;
-    }
-    const answer = await deps.client.abort(uploadId);
-    return answer.ok || isSettled(answer.reason);
-  });
-  await dropTemporary(checkpoint.cipherPath);
-  await Promise.race([aborted, pause(ABORT_PATIENCE_MS, undefined, { ref: false })]);
+  if (!uploadId) {
+    // The answer to its opening may have got lost: only the same opening finds that session again.
+    const opened = await openUpload(deps, scope, intent, checkpoint).catch(() => null);
+    if (!opened?.ok) return opened !== null && isSettled(opened.reason);
+    uploadId = opened.value.uploadId;
+  }
+  const answer = await deps.client.abort(uploadId);
+  return answer.ok || isSettled(answer.reason);
 }
 
 function failureOutcome(reason: ServerApiReason, told: TaskReason = 'tasks.reason.failed'): TaskOutcome {

@@ -7,7 +7,6 @@ import { NO_CARD_SIGNATURE } from '../server-api/server-api-client';
 import type { ClientSpace, SpacePort } from '../space/client-space';
 import type { TaskCenter } from '../task/task-executor';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
-import { AbandonedUploads } from './abandoned-uploads';
 import { CLOUD_CLIENT_TIMES, CloudClient } from './cloud-client';
 import { CloudHost } from './cloud-host';
 import { CloudScope } from './cloud-scope';
@@ -68,7 +67,6 @@ export function createCloud(
   space.host.onAccessChange(keys.sync);
   const scope = () => keys.ring() && current;
 
-  const abandoned = new AbandonedUploads();
   const jobs = {
     client,
     scope,
@@ -78,10 +76,10 @@ export function createCloud(
     tmpDir: windowsPath.join(desktop.app.userDataDir, 'cloud-tmp'),
     tuning: { ...CLOUD_TUNING, ...tuning },
   };
-  const host = new CloudHost({ client, scope, abortAbandoned: () => abandoned.abortAll() });
+  const host = new CloudHost({ client, scope });
   const previews = new CloudPreviews(jobs);
 
-  tasks.register(uploadExecutor({ ...jobs, abandoned }));
+  tasks.register(uploadExecutor(jobs));
   tasks.register(retrieveExecutor(jobs));
   tasks.register(saveToVaultExecutor(jobs));
   tasks.register(previews.previewExecutor());

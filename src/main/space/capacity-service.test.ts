@@ -140,6 +140,14 @@ it.each<[Partial<SpaceCapacityDeps>, string, string, string]>([
   expect(space.steps.join(' ')).toBe(after);
 });
 
+it('finds an unfinished growth in a list that is still being read', async () => {
+  const { service, scope } = await memoryTasks([capacity.executor()]);
+  Object.assign(deps, { tasks: service, reopen: fails });
+  await service.wait(await submit());
+  void service.attach(scope);
+  expect(await capacity.submit({ targetGiB: 60 })).toEqual({ state: 'failed', reason: 'pending' });
+});
+
 it('goes on when only the answer to the enlargement was lost', async () => {
   const { expandSpaceFile } = deps;
   deps.expandSpaceFile = (serial, size) => expandSpaceFile(serial, size).then(fails);

@@ -38,7 +38,7 @@ export interface SpaceCapacityDeps {
   spaceBusy(): boolean;
   /** What other jobs are still going to put on the disk that holds the space file. */
   reservedBytes(): Promise<number>;
-  tasks: Pick<TaskCenter, 'submit' | 'intentsOf'>;
+  tasks: Pick<TaskCenter, 'submit' | 'listIsRead' | 'intentsOf'>;
   freeBytes(folder: string): Promise<number>;
   fileSize(path: string): Promise<number>;
   /** Null when it can't be read. */
@@ -112,6 +112,7 @@ export class SpaceCapacityService {
       const target = serial === null ? null : this.deps.spaceTarget(serial);
       if (serial === null || !target) return { state: 'failed', reason: 'not-ready' };
       if (!isGrowTarget(targetGiB)) return { state: 'failed', reason: 'invalid' };
+      if (!(await this.deps.tasks.listIsRead())) return { state: 'failed', reason: 'not-ready' };
       if (this.pendingJob() !== null) return { state: 'failed', reason: 'pending' };
       if (!(await this.supported())) return { state: 'failed', reason: 'unsupported' };
 

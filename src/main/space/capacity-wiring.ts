@@ -7,7 +7,7 @@ import type { WiredSpace } from './wiring';
 
 interface CapacityNeighbours {
   space: Pick<WiredSpace, 'host' | 'lifecycle'>;
-  tasks: Pick<TaskCenter, 'register' | 'submit' | 'intentsOf'>;
+  tasks: Pick<TaskCenter, 'register' | 'submit' | 'listIsRead' | 'intentsOf'>;
   /** What the vault's jobs are still going to put on the disk. */
   reservedBytes: () => Promise<number>;
 }

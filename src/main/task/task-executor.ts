@@ -14,7 +14,8 @@ export type TaskReason = TextKey;
 
 export type TaskOutcome =
   | { kind: 'completed' }
-  | { kind: 'cancelled' }
+  /** `needsDiscard`: the run could not clear everything away itself. */
+  | { kind: 'cancelled'; needsDiscard?: boolean }
   /** Given up for good. */
   | { kind: 'ended' }
   | { kind: 'paused'; reason?: TaskReason }
@@ -52,7 +53,10 @@ export interface TaskWork<Intent = unknown, Checkpoint = unknown> {
   run(context: TaskContext<Intent, Checkpoint>): Promise<TaskOutcome>;
   /** Only reads. With it an interrupted job comes back "unknown", without it "paused". */
   checkResult?(context: TaskContext<Intent, Checkpoint>): Promise<TaskCheckResult>;
-  /** Clears away what a stopped job left when the user cancels or ends it. A run that is cancelled does so itself. */
+  /**
+   * Clears away what a stopped job left when the user cancels or ends it. A run that is cancelled does so itself.
+   * Nobody waits for it. If the client or the card goes before it has settled, it is called again with the next list.
+   */
   discard?(context: TaskContext<Intent, Checkpoint>): Promise<void>;
   /**
    * Clears away what must not lie about until the user decides, such as half a decrypted file. Called for every job
@@ -96,13 +100,18 @@ export interface TaskIntentEntry<Intent = unknown> {
 /** The task center as the areas see it; each takes a `Pick` of it. */
 export interface TaskCenter {
   register(executor: TaskExecutor): void;
-  /** The id, once the job is on disk. Null without a signed-in user's verified card, or when it can't be stored. */
+  /**
+   * The id, once the job is on disk; a list that is still being read is waited for. Null without a signed-in user's
+   * verified card, or when it can't be stored.
+   */
   submit(submission: TaskSubmission): Promise<string | null>;
   /** Whether the action was accepted. All but "check-result" take effect before the call returns. */
   control(id: string, action: TaskAction): Promise<boolean>;
   view(id: string): TaskView | null;
   /** The job's view once it is neither queued nor active; null as soon as it or its list is gone. */
   wait(id: string): Promise<TaskView | null>;
+  /** Waits as `submit` does. Only after a true does `intentsOf` know the jobs of earlier days. */
+  listIsRead(): Promise<boolean>;
   /** In the order of the list, finished jobs and those still being submitted too. */
   intentsOf<Intent = unknown>(kind: TaskKind): TaskIntentEntry<Intent>[];
 }

@@ -25,6 +25,8 @@ export type TaskRecord = Readonly<{
   attempt: number;
   reason?: TaskReason;
   endedAt?: string;
+  /** Of a cancelled or ended job, until its clean-up is through: the last checkpoint, which tells what is to go. */
+  leftover?: { checkpoint: unknown };
 }>;
 
 export const ACTIONS: Readonly<Record<TaskStatus, readonly TaskAction[]>> = {

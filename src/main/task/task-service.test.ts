@@ -106,6 +106,18 @@ describe('submitting', () => {
     expect([await overtaken, await jobs.submit(), jobs.started()]).toEqual([null, null, []]);
   });
 
+  it('waits for a list that is still being read, unless another takes its place', async () => {
+    const jobs = await center();
+    await jobs.submit();
+    await jobs.end('job-1', { kind: 'completed' });
+    void jobs.service.attach({ ...jobs.scope, accountId: 'somebody else' });
+    const overtaken = jobs.submit();
+    void jobs.service.attach(jobs.scope);
+    expect(await Promise.all([overtaken, jobs.submit()])).toEqual([null, 'job-2']);
+    await pass();
+    expect(jobs.stored()).toEqual(['completed', 'running']);
+  });
+
   it('reads a partial list again, once for all who submit, and never writes over it', async () => {
     const jobs = await center();
     await jobs.submit();
@@ -225,6 +237,24 @@ describe('the user’s actions', () => {
     await pass();
     expect(jobs.cleanUps).toEqual([['discard', 'job-1', 'half']]);
     expect(jobs.store.records).toMatchObject([{ status, checkpoint: null }]);
+  });
+
+  it('clean up after a restart what a kill has cut short, once', async () => {
+    const before = await center();
+    await before.submit();
+    await before.context('job-1').saveCheckpoint('half');
+    // The clean-up waits for the run from before the card was taken out, which never returns.
+    await before.service.attach(before.scope);
+    before.check.mockResolvedValue('not-done');
+    await before.service.control('job-1', 'check-result');
+    await before.service.control('job-1', 'end');
+    await pass();
+    expect([before.cleanUps, before.stored()]).toEqual([[], ['ended']]);
+
+    const after = await center(before.store.records);
+    await pass();
+    expect([after.cleanUps, after.stored()]).toEqual([[['discard', 'job-1', 'half']], ['ended']]);
+    expect((await center(after.store.records)).cleanUps).toEqual([]);
   });
 
   it.each<[TaskCheckResult | Error, string]>([

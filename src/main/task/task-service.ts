@@ -81,8 +81,8 @@ export class TaskService implements TaskCenter {
   private list: JobList | null = null;
   /** The list being read. */
   private loading: JobList | null = null;
-  /** Reading a partial list again, for the submissions that wait for it. */
-  private rereading: { list: JobList; done: Promise<void> } | null = null;
+  /** The end of the latest reading. */
+  private reading = Promise.resolve();
   /** By job id. Runs of a former list hold their places until they return. */
   private readonly runs = new Map<string, Run>();
   private readonly waiters = new Set<{ id: string; settle(view: TaskView | null): void }>();
@@ -133,12 +133,16 @@ export class TaskService implements TaskCenter {
     });
   }
 
+  async listIsRead(): Promise<boolean> {
+    return (await this.wholeList()) !== null;
+  }
+
   async submit({ kind, name, intent }: TaskSubmission): Promise<string | null> {
     const executor = this.executors.get(kind);
     if (!executor) return null;
     const intentNow = jsonCopy(intent);
-    const list = this.list?.persistence ? this.list : await this.rereadPartial();
-    if (!list?.persistence || list !== this.list) return null;
+    const list = this.list?.persistence ? this.list : await this.wholeList();
+    if (!list || list !== this.list) return null;
 
     const record = frozen<TaskRecord>({
       id: this.options.newId(),
@@ -185,8 +189,7 @@ export class TaskService implements TaskCenter {
     } else if (action === 'pause') {
       this.set(job, withStatus(record, 'paused'));
     } else {
-      void this.cleanUp(job, 'discard');
-      this.set(job, withOutcome(record, { kind: action === 'end' ? 'ended' : 'cancelled' }, this.now()));
+      this.giveUp(job, { kind: action === 'end' ? 'ended' : 'cancelled' });
     }
     this.changed(job.list);
     this.pump();
@@ -195,7 +198,11 @@ export class TaskService implements TaskCenter {
 
   /** Reads the scope's list. Never fails: a store that can't be read gives a partial list. */
   attach(scope: TaskScope): Promise<void> {
-    return this.load({ scope, persistence: null, jobs: new Map() });
+    const list: JobList = { scope, persistence: null, jobs: new Map() };
+    const reading = this.load(list);
+    this.reading = reading;
+    this.leaveFor(list);
+    return reading;
   }
 
   /** Withdraws the list at once. Running jobs are asked to stop, and nothing they report counts any more. */
@@ -237,7 +244,6 @@ export class TaskService implements TaskCenter {
   }
 
   private async load(list: JobList): Promise<void> {
-    this.leaveFor(list);
     try {
       // They may be writes of this very list, from before the card was taken out.
       await this.writesEnded();
@@ -256,22 +262,20 @@ export class TaskService implements TaskCenter {
     this.loading = null;
     this.list = list;
     for (const job of list.jobs.values()) {
-      const { attempt, status } = job.record;
+      const { attempt, status, leftover } = job.record;
+      if (leftover) void this.discard(job);
       if (attempt > 0 && !isFinished(status)) job.tidied = this.cleanUp(job, 'onLoaded');
     }
     this.changed(list);
   }
 
-  /** One failed card call must not keep every job out until the card is pulled. Null when nothing was partial. */
-  private async rereadPartial(): Promise<JobList | null> {
-    if (this.list) {
-      const list: JobList = { scope: this.list.scope, persistence: null, jobs: new Map() };
-      this.rereading = { list, done: this.load(list) };
-    }
-    const { rereading } = this;
-    if (!rereading || rereading.list !== this.loading) return null;
-    await rereading.done;
-    return rereading.list;
+  /** Waits for the present scope's list. Null when there is none, it can't be read, or the scope changes meanwhile. */
+  private async wholeList(): Promise<JobList | null> {
+    // One failed card call must not keep every job out until the card is pulled.
+    if (this.list && !this.list.persistence) void this.attach(this.list.scope);
+    const list = this.list ?? this.loading;
+    if (this.loading) await this.reading;
+    return list?.persistence && list === this.list ? list : null;
   }
 
   private pump(): void {
@@ -317,7 +321,8 @@ export class TaskService implements TaskCenter {
     }
     this.runs.delete(record.id);
     markReturned();
-    this.set(job, withOutcome(job.record, outcome, this.now()));
+    if (outcome.kind === 'cancelled' && outcome.needsDiscard) this.giveUp(job, outcome);
+    else this.set(job, withOutcome(job.record, outcome, this.now()));
     this.changed(job.list);
     this.pump();
   }
@@ -338,6 +343,22 @@ export class TaskService implements TaskCenter {
       this.changed(job.list);
     }
     return true;
+  }
+
+  /** Finishes the job at once. What its clean-up needs stays on record until that is through. */
+  private giveUp(job: Job, outcome: TaskOutcome): void {
+    const { kind, checkpoint } = job.record;
+    const finished = withOutcome(job.record, outcome, this.now());
+    const hasDiscard = this.executors.get(kind)?.discard !== undefined;
+    this.set(job, hasDiscard ? { ...finished, leftover: { checkpoint } } : finished);
+    if (hasDiscard) void this.discard(job);
+  }
+
+  private async discard(job: Job): Promise<void> {
+    await this.cleanUp(job, 'discard');
+    const { leftover: _cleared, ...record } = job.record;
+    this.set(job, record);
+    this.write(job.list).catch(() => undefined);
   }
 
   private async cleanUp(job: Job, step: 'discard' | 'onLoaded'): Promise<void> {
@@ -361,7 +382,7 @@ export class TaskService implements TaskCenter {
     return {
       id: record.id,
       intent: jsonCopy(record.intent),
-      checkpoint: jsonCopy(record.checkpoint),
+      checkpoint: jsonCopy((record.leftover ?? record).checkpoint),
       progress: (stage, done, total) => {
         if (!counts()) return;
         const advanced = withProgress(job.record, { stage, done, total });
