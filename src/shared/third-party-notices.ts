@@ -12,11 +12,11 @@ export interface ThirdPartyNotice {
 
 // Versions and licence texts come from the installed packages. A new package is added to both patterns and to PACKAGES.
 const versions = import.meta.glob<string>(
-  '../../node_modules/{react,react-dom,scheduler,@tanstack/react-virtual,@tanstack/virtual-core,pdfjs-dist,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter,misans}/package.json',
+  '../../node_modules/{react,react-dom,scheduler,@tanstack/react-virtual,@tanstack/virtual-core,pdfjs-dist,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@infolektuell/noto-color-emoji,@fontsource-variable/inter,misans}/package.json',
   { eager: true, import: 'version' },
 );
 const licenseTexts = import.meta.glob<string>(
-  '../../node_modules/{react,react-dom,scheduler,@tanstack/react-virtual,@tanstack/virtual-core,pdfjs-dist,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@fontsource-variable/inter}/LICEN*',
+  '../../node_modules/{react,react-dom,scheduler,@tanstack/react-virtual,@tanstack/virtual-core,pdfjs-dist,ws,sm-crypto-v2,@noble/ciphers,@noble/curves,@noble/hashes,@infolektuell/noto-color-emoji,@fontsource-variable/inter}/LICEN*',
   { eager: true, query: '?raw', import: 'default' },
 );
 
@@ -135,5 +135,12 @@ export const THIRD_PARTY_NOTICES: readonly ThirdPartyNotice[] = [
     license: 'OFL-1.1',
     role: '英文与数字字体',
     ...installed('@fontsource-variable/inter'),
+  },
+  {
+    kind: 'font',
+    name: 'Noto Color Emoji',
+    license: 'OFL-1.1',
+    role: '表情字体',
+    ...installed('@infolektuell/noto-color-emoji'),
   },
 ];

@@ -47,7 +47,7 @@ export function ContactsScreen({ initialTab = 'contacts', onBack, onOpenConversa
         ?.querySelector<HTMLElement>('[aria-selected="true"]')
         ?.focus({ preventScroll: true });
     }
-  }, [book]);
+  }, [book, rowBusy]);
 
   async function request(action: RequestAnswer | 'check', { relationshipId, requestId, userId }: Contact) {
     setRowBusy((rows) => new Map(rows).set(relationshipId, action));

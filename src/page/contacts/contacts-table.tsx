@@ -166,9 +166,7 @@ function ContactRow({ contact, tab, busy, avatarSrc, onRow }: ContactRowProps) {
           avatarSrc={avatarSrc}
         />
       </th>
-      <td className="cvl-numbers">
-        {formatIsoDate(tab === 'contacts' ? contact.establishedAt : contact.requestedAt)}
-      </td>
+      <td>{formatIsoDate(tab === 'contacts' ? contact.establishedAt : contact.requestedAt)}</td>
       <td>
         <div className="cvl-contacts__actions">{actions()}</div>
       </td>

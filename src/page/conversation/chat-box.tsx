@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import type { ReactNode } from 'react';
 import {
+  Button,
   IconButton,
   InfoPaneHideIcon,
   InfoPaneShowIcon,
@@ -52,6 +53,13 @@ export function ChatBox({
       {children || (
         <div className="cvl-chat-box__idle">
           <MessagingModuleIcon size={96} />
+          <Button
+            variant="soft"
+            aria-haspopup="dialog"
+            onClick={({ currentTarget }) => onStartConversation(currentTarget)}
+          >
+            {lookup('conv.start')}
+          </Button>
         </div>
       )}
     </div>

@@ -80,29 +80,6 @@ function Composer({ value, onChange, onSend, sending = false, onAddFile }: Compo
   return (
     <div className="cvl-compose">
       <div className="cvl-compose__frame" data-invalid={over}>
-        <textarea
-          ref={field}
-          className="cvl-compose__field"
-          rows={1}
-          value={value}
-          spellCheck={false}
-          aria-label={lookup('conv.compose.field')}
-          aria-invalid={over || undefined}
-          aria-describedby={counterId}
-          placeholder={lookup('conv.compose.placeholder')}
-          onChange={({ target }) => onChange(target.value)}
-          onKeyDown={typed}
-          data-testid="conv-compose-field"
-        />
-        <p
-          id={counterId}
-          className="cvl-compose__counter cvl-numbers"
-          aria-live="polite"
-          data-testid="conv-compose-count"
-        >
-          {over && `${lookup('conv.compose.too-long')} `}
-          {count > COMPOSE_COUNTER_FROM && lookup('conv.compose.count', { count })}
-        </p>
         <div className="cvl-compose__bar">
           <IconButton
             label={lookup('conv.compose.emoji')}
@@ -124,17 +101,40 @@ function Composer({ value, onChange, onSend, sending = false, onAddFile }: Compo
               {lookup('conv.file.add')}
             </Button>
           )}
-          <IconButton
-            className="cvl-compose__send"
-            label={lookup('conv.compose.send')}
-            disabled={!canSend}
-            data-active={canSend}
-            onClick={send}
-            data-testid="conv-compose-send"
-          >
-            {sending ? <CircularProgress size={20} /> : <SendIcon width={20} height={20} />}
-          </IconButton>
         </div>
+        <textarea
+          ref={field}
+          className="cvl-compose__field"
+          rows={1}
+          value={value}
+          spellCheck={false}
+          aria-label={lookup('conv.compose.field')}
+          aria-invalid={over || undefined}
+          aria-describedby={counterId}
+          placeholder={lookup('conv.compose.placeholder')}
+          onChange={({ target }) => onChange(target.value)}
+          onKeyDown={typed}
+          data-testid="conv-compose-field"
+        />
+        <IconButton
+          className="cvl-compose__send"
+          label={lookup('conv.compose.send')}
+          disabled={!canSend}
+          data-active={canSend}
+          onClick={send}
+          data-testid="conv-compose-send"
+        >
+          {sending ? <CircularProgress size={20} /> : <SendIcon width={20} height={20} />}
+        </IconButton>
+        <p
+          id={counterId}
+          className="cvl-compose__counter cvl-numbers"
+          aria-live="polite"
+          data-testid="conv-compose-count"
+        >
+          {over && `${lookup('conv.compose.too-long')} `}
+          {count > COMPOSE_COUNTER_FROM && lookup('conv.compose.count', { count })}
+        </p>
       </div>
       <Popover
         open={emojiAnchor !== null}

@@ -66,7 +66,7 @@ const ConversationListItem = memo((props: ItemProps) => {
         {node}
         <PersonAvatar size={48} src={avatarSrc} />
         <Verbatim className="cvl-conv-list__name">{name}</Verbatim>
-        <span className="cvl-conv-list__time cvl-numbers">{time}</span>
+        <span className="cvl-conv-list__time">{time}</span>
         <Verbatim className="cvl-conv-list__summary">{summary}</Verbatim>
         {unread && (
           <span

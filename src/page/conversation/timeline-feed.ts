@@ -40,7 +40,7 @@ export class TimelineFeed extends Store<Timeline> {
     if (mine !== this.latestReload) return false;
     this.reloading = false;
     if (!page.ok) {
-      this.change({ phase: 'failed', ...EMPTY });
+      this.change({ phase: 'failed', ...EMPTY, complete: false });
       return false;
     }
     const items = withDelivered(mergeBySeq(this.state.items, read));

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { type Outbox, openSends } from './outbox';
 import { useStore } from './store';
 import { TimelineFeed } from './timeline-feed';
@@ -16,9 +16,19 @@ export function useTimeline(
   const timeline = useStore(feed, (state) => state);
   const allTexts = useStore(outbox, ({ texts }) => texts);
 
+  // A send or a check may end when another conversation is open.
+  const open = useRef(true);
+  useEffect(() => {
+    open.current = true;
+    return () => {
+      open.current = false;
+    };
+  }, []);
+
   const reload = useCallback(async () => {
+    if (!open.current) return;
     const answered = outbox.textsOf(conversationId).filter(({ state }) => state !== 'sending');
-    if (!(await feed.reload())) return;
+    if (!(await feed.reload()) || !open.current) return;
     const lastSeq = feed.state.items.at(-1)?.seq ?? 0;
     outbox.forget(answered.filter((own) => own.state !== 'sent' || own.seq <= lastSeq));
   }, [feed, outbox, conversationId]);

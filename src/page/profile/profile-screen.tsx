@@ -1,5 +1,5 @@
-import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { useConversationsReady } from '../conversation/conversation-gate';
 import { ProfilePage, type ProfileSource } from './profile-page';
 import { type ProfileMode, useProfileEditor } from './use-profile-editor';
 
@@ -12,10 +12,7 @@ export interface ProfileScreenProps {
 
 /** The editor of what the user shows their contacts. */
 export function ProfileScreen({ mode, source = 'conversation', onClose }: ProfileScreenProps) {
-  const ready = useAtomSelector(
-    useRuntime().atoms.get('conversation.status'),
-    ({ kind }) => kind === 'ready',
-  );
+  const ready = useConversationsReady();
   const closed = useRef(false);
   function close() {
     if (closed.current) return;

@@ -1,39 +1,18 @@
-import { lookup, type TextKey } from '@corvel/i18n';
+import { lookup } from '@corvel/i18n';
 import type { CloudTaskState } from '#shared/cloud';
 import { SAMPLE_CLOUD, SAMPLE_FILE, SAMPLE_QUOTA, SAMPLE_UPLOADING } from '../../cloud/sample-cloud';
 import { POLL_MS } from '../../cloud/use-task-poll';
 import type { Answers } from '../../runtime/bridge-stand-in';
 import type { Scene, Section } from '../section';
-
-/** A button by its text, or anything by a selector. */
-type Step = TextKey | `[${string}]`;
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
-/** Presses each as soon as it is there, the last of its kind, to bring a scene to a page that lies deeper. */
-async function walk(steps: readonly Step[]): Promise<void> {
-  const find = (step: Step) =>
-    step.startsWith('[')
-      ? [...document.querySelectorAll<HTMLElement>(`${step}:not(:disabled)`)].at(-1)
-      : [...document.querySelectorAll<HTMLElement>('button:enabled')].findLast(
-          (button) => button.textContent === lookup(step as TextKey),
-        );
-  for (const step of steps) {
-    do await pause(20);
-    while (!find(step));
-    find(step)?.click();
-  }
-  // A job that was started has been asked about by then.
-  if (steps.length > 2) await pause(2 * POLL_MS);
-}
+import { never, pause, type Step, walk } from '../walk';
 
 const scene = (answers: Answers = {}, ...steps: Step[]): Scene => ({
   module: 'cloud',
   answers: { ...SAMPLE_CLOUD, ...answers },
-  prepare: () => walk(steps),
+  // A job that was started has been asked about by then.
+  prepare: () => walk(steps).then(() => steps.length > 2 && pause(2 * POLL_MS)),
 });
 
-const never = () => new Promise<never>(() => undefined);
 const job = (task: CloudTaskState): Answers => ({ 'cloud.task': () => task });
 const FULL = { ...SAMPLE_QUOTA, usedBytes: SAMPLE_QUOTA.totalBytes, availableBytes: 0 };
 const ONE_FILE: Answers = { 'cloud.list': () => ({ ok: true, items: [SAMPLE_FILE] }) };

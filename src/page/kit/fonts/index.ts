@@ -1,3 +1,5 @@
+// For a system that has no emoji of its own; elsewhere its files are never loaded.
+import '@infolektuell/noto-color-emoji/index.css';
 import interExtended from '@fontsource-variable/inter/files/inter-latin-ext-wght-normal.woff2?url';
 import inter from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?url';
 import interRanges from '@fontsource-variable/inter/unicode.json';

@@ -1,0 +1,269 @@
+// @vitest-environment jsdom
+import { lookup } from '@corvel/i18n';
+import { act, cleanup, fireEvent, screen } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type {
+  FileSaveResult,
+  PendingSend,
+  PickForSendResult,
+  SendResult,
+  TimelineItem,
+  TimelinePage,
+  VaultSaveResult,
+} from '#shared/conversation';
+import { requestConversationTarget } from '../kit';
+import { NoticeFeeder } from '../notices/notice-feeder';
+import type { Answers } from '../runtime/bridge-stand-in';
+import { ConversationPage } from './conversation-page';
+import { messageOf, pageOf, SAMPLE_PROFILE } from './sample-conversations';
+import { fill, held, press, showMessages, shows } from './show-messages';
+
+const FILE = messageOf(1, { file: { name: 'a.tar.gz', ext: 'gz', size: 1 } });
+const PICKED: PickForSendResult = {
+  state: 'picked',
+  token: 't',
+  fileName: 'a',
+  extension: '',
+  size: 1,
+  source: 'local',
+};
+
+let page: Awaited<ReturnType<typeof showMessages>>;
+let messages: TimelineItem[];
+let pending: PendingSend[];
+let revision: number;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  [messages, pending, revision] = [[FILE], [], 0];
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+async function show(answers: Answers = {}) {
+  requestConversationTarget({ kind: 'conversation', conversationId: 'shen' });
+  page = await showMessages(
+    <>
+      <ConversationPage />
+      <NoticeFeeder />
+    </>,
+    {
+      'conversation.timeline': () => pageOf(messages, undefined, pending),
+      'conversation.pending': () => pending,
+      'vault.folders': () => ({ ok: true, folders: [] }),
+      ...answers,
+    },
+  );
+}
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const revise = () => page.send('host.conversation.status', { kind: 'ready', revision: ++revision });
+async function reloaded() {
+  await revise();
+  await pass(300);
+}
+const pullCard = () => page.send('host.conversation.status', { kind: 'card', card: { kind: 'no-card' } });
+const open = (conversationId: string) =>
+  act(async () => requestConversationTarget({ kind: 'conversation', conversationId }));
+const field = () => screen.getByTestId<HTMLTextAreaElement>('conv-compose-field');
+const texts = () => screen.queryAllByTestId('conv-message-text').map((bubble) => bubble.textContent);
+const statuses = () => screen.queryAllByTestId('conv-message-status').map((status) => status.textContent);
+const write = (text: string) => fill('conv-compose-field', text);
+async function send(text: string) {
+  await write(text);
+  await press('conv-compose-send');
+}
+
+describe('a text', () => {
+  const sending = held<SendResult>();
+  beforeEach(() => show({ 'conversation.sendText': sending.ask }));
+
+  it('stands in the timeline at once, and once, in whichever order the news of it come', async () => {
+    await send('好');
+    expect([texts(), statuses(), field().value]).toEqual([['好'], ['正在发送'], '']);
+    pending = [{ clientMessageId: 'c', text: '好', state: 'sending' }];
+    await reloaded();
+    expect(texts()).toEqual(['好']);
+
+    // The answer before the timeline, and the same words again.
+    const reading = held<TimelinePage>();
+    page.bridge.answer({ 'conversation.timeline': reading.ask });
+    await sending.give({ state: 'sent', seq: 2, messageId: 'm-2' });
+    await send('好');
+    expect(statuses()).toEqual(['已发送', '正在发送']);
+    messages.push(messageOf(2, { fromMe: true, text: '好', delivered: true }));
+    await reading.give(pageOf(messages));
+    expect(statuses()).toEqual(['已送达', '正在发送']);
+
+    // The timeline before the answer.
+    await reloaded();
+    await reading.give(pageOf([...messages, messageOf(3, { fromMe: true, text: '好' })]));
+    expect(statuses()).toEqual(['已送达', '已发送']);
+    await sending.give({ state: 'sent', seq: 3, messageId: 'm-3' });
+    expect(statuses()).toEqual(['已送达', '已发送']);
+  });
+
+  it('goes back before what was written meanwhile, also when it fails while the contact book is open', async () => {
+    await send('一');
+    await write('二');
+    await press('conv-open-contacts');
+    await sending.give({ state: 'failed', reason: 'network' });
+    expect(shows('conv.compose.failed')).toBe(true);
+    await press('contacts-back');
+    expect([field().value, texts()]).toEqual(['一\n二', []]);
+  });
+
+  it('ends with the card, whichever screen is shown, and is not said to be back then', async () => {
+    await send('一');
+    await write('二');
+    await press('conv-open-contacts');
+    await pullCard();
+    await sending.give({ state: 'failed', reason: 'not-ready' });
+    expect([shows('conv.compose.failed'), shows('conv.status.not-sent')]).toEqual([false, true]);
+    await revise();
+    await press('contacts-back');
+    expect([field().value, texts()]).toEqual(['', []]);
+  });
+
+  it.each([
+    [4500, '', 1],
+    [4501, '4501/5000', 1],
+    [5001, `${lookup('conv.compose.too-long')} 5001/5000`, 0],
+  ])('of %i code points shows "%s"', async (count, counter, sent) => {
+    await write('😀'.repeat(count));
+    expect(screen.getByTestId('conv-compose-count').textContent).toBe(counter);
+    await act(async () => fireEvent.keyDown(field(), { key: 'Enter', ctrlKey: true }));
+    expect(page.bridge.sent('conversation.sendText')).toHaveLength(sent);
+  });
+});
+
+it.each([
+  ['a text', undefined, 'a.pdf'],
+  ['a file', { phase: 'uploading', done: 1, total: 1 } as const, ''],
+])('puts back only a text when a check finds that %s never arrived', async (_, progress, value) => {
+  pending = [{ clientMessageId: 'c', text: 'a.pdf', state: 'unknown', progress }];
+  await show({ 'conversation.checkSend': () => ({ state: 'not-sent' }) });
+  pending = [];
+  await press('conv-message-action');
+  expect([field().value, statuses(), shows('conv.status.not-sent')]).toEqual([value, [], true]);
+});
+
+it('reloads once after a burst of changes, and asks for each profile once for all who want it', async () => {
+  await show();
+  const counts = () =>
+    (['conversation.timeline', 'conversation.peerProfile'] as const).map(
+      (method) => page.bridge.sent(method).length,
+    );
+  expect(counts()).toEqual([1, 4]);
+  await revise();
+  await pass(100);
+  await revise();
+  await pass(299);
+  expect(counts()[0]).toBe(1);
+  await pass(1);
+  expect(counts()[0]).toBe(2);
+  const before = counts()[1]!;
+  await reloaded();
+  expect(counts()).toEqual([3, before + 4]);
+});
+
+it('marks as read only what can be seen, once', async () => {
+  await show();
+  const marks = () => page.bridge.sent('conversation.markRead').map(({ upToSeq }) => upToSeq);
+  const focusWindow = (has: boolean) => {
+    vi.spyOn(document, 'hasFocus').mockReturnValue(has);
+    return act(async () => fireEvent(window, new Event(has ? 'focus' : 'blur')));
+  };
+  await focusWindow(false);
+  messages.push(messageOf(2));
+  await reloaded();
+  await press('conv-self');
+  await focusWindow(true);
+  expect(marks()).toEqual([1]);
+  await press('profile-back');
+  await reloaded();
+  expect(marks()).toEqual([1, 2]);
+});
+
+it('offers the first-use editor once', async () => {
+  await show({
+    'conversation.myProfile': () => ({ ...SAMPLE_PROFILE, onboarding: 'pending' }),
+    'conversation.deferOnboarding': () => ({ state: 'failed', reason: 'failed' }),
+  });
+  await press('profile-leave');
+  await pullCard();
+  await reloaded();
+  expect([shows('conv.profile.defer-failed'), screen.queryByTestId('profile-page')]).toEqual([true, null]);
+});
+
+describe('a picked file', () => {
+  const picking = held<PickForSendResult>();
+  const released = () => page.bridge.sent('conversation.releasePicked').map(({ token }) => token);
+  beforeEach(async () => {
+    await show({
+      'conversation.pickFileForSend': picking.ask,
+      'conversation.sendPicked': () => ({ state: 'failed', reason: 'source-changed' }),
+    });
+    await press('conv-compose-file');
+    await press('add-file-local');
+  });
+
+  it.each([
+    ['going back', () => press('add-file-back')],
+    ['Escape', () => act(async () => fireEvent.keyDown(document, { key: 'Escape' }))],
+    ['another conversation', () => open('lin')],
+    ['the card', pullCard],
+  ])('is released with %s', async (_, leave) => {
+    await picking.give(PICKED);
+    await leave();
+    expect(released()).toEqual(['t']);
+  });
+
+  it('is released when its dialog has gone before the pick ends', async () => {
+    await open('lin');
+    await picking.give(PICKED);
+    expect([released(), screen.queryByRole('dialog')]).toEqual([['t'], null]);
+  });
+
+  it('is sent and not released once confirmed', async () => {
+    await picking.give(PICKED);
+    await press('add-file-confirm');
+    expect(page.bridge.sent('conversation.sendPicked')).toEqual([{ conversationId: 'shen', token: 't' }]);
+    expect([released(), shows('conv.file.err.changed')]).toEqual([[], true]);
+  });
+});
+
+it('saves a message once at a time, and the same number of another conversation beside it', async () => {
+  const saving = held<FileSaveResult>();
+  await show({ 'conversation.saveFile': saving.ask });
+  await press('conv-file-save');
+  await press('conv-file-space');
+  await open('lin');
+  await press('conv-file-space');
+  expect(page.bridge.sent('conversation.saveFile')).toEqual([
+    { conversationId: 'shen', seq: 1, at: 'local' },
+    { conversationId: 'lin', seq: 1, at: 'space' },
+  ]);
+  await saving.give({ state: 'failed', reason: 'outside-space' });
+  expect(shows('conv.file.save.outside')).toBe(true);
+});
+
+it.each<[string, VaultSaveResult | null, Parameters<typeof shows>[0], boolean]>([
+  [' ', null, 'assets.import.name-required', true],
+  ['a/b', null, 'assets.name.invalid-chars', true],
+  ['b', { state: 'failed', reason: 'name-conflict' }, 'assets.import.name-conflict', true],
+  ['b', { state: 'failed', reason: 'folder-not-found' }, 'assets.import.folder-gone', true],
+  ['b', { state: 'interrupted' }, 'conv.file.vault.interrupted', false],
+  ['b', { state: 'unknown', opId: 'o' }, 'conv.file.vault.failed', false],
+])('saving "%s" to the vault, answered %j, says %s', async (name, result, text, staysOpen) => {
+  await show({ 'conversation.saveToVault': () => result! });
+  await press('conv-file-vault');
+  expect(screen.getByTestId<HTMLInputElement>('save-vault-name').value).toBe('a.tar');
+  await fill('save-vault-name', name);
+  await press('save-vault-submit');
+  expect([shows(text), screen.queryByRole('dialog') !== null]).toEqual([true, staysOpen]);
+  expect(page.bridge.sent('conversation.saveToVault')).toHaveLength(result ? 1 : 0);
+});
