@@ -163,7 +163,6 @@ it('moves to a replacement card by keyboard, from the application to the verifie
   await setPin(KEYBOARD, '97531864');
   await press('activation-confirm-submit');
   await see('replacement-summary');
-  await spaceStatusIs(client, { kind: 'needs-setup', reason: 'space' });
   await press('activation-verify-data');
 
   await press('recovery-verify-pin');

@@ -1,14 +1,18 @@
 // @vitest-environment jsdom
 import { lookup, type TextKey } from '@corvel/i18n';
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import type { Runtime } from '@corvel/page-runtime';
+import { RuntimeProvider } from '@corvel/page-runtime/react';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { StrictMode } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { RECOVERY_AREAS, type RecoveryFindings } from '#shared/recovery';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
+import { createClientRuntime } from '../runtime/create-client-runtime';
 import { DataRecoveryEntry } from '.';
 
 let bridge: BridgeStandIn;
+let runtime: Runtime;
 afterEach(cleanup);
 
 const broken = () => Promise.reject(new Error('broken'));
@@ -16,7 +20,13 @@ const broken = () => Promise.reject(new Error('broken'));
 function start(answers: Answers) {
   bridge = new BridgeStandIn({ 'recovery.entry': broken, ...answers }).install();
   const onExit = vi.fn();
-  render(<DataRecoveryEntry maskedPhone="138****0001" onExit={onExit} />, { wrapper: StrictMode });
+  runtime = createClientRuntime();
+  render(
+    <RuntimeProvider runtime={runtime}>
+      <DataRecoveryEntry maskedPhone="138****0001" onExit={onExit} />
+    </RuntimeProvider>,
+    { wrapper: StrictMode },
+  );
   return onExit;
 }
 
@@ -94,6 +104,14 @@ describe('the verification', () => {
     bridge.answer(withAccess('blocked'));
     await userEvent.type(await screen.findByLabelText(lookup('pin.verify.field')), '24681357{Enter}');
     await waitFor(() => expect(screen.getByTestId('recovery-verify').dataset.access).toBe(access));
+  });
+
+  it('stops asking for the card once that has been checked', async () => {
+    start(withAccess('blocked'));
+    await see('datarecovery.verify.connect');
+    bridge.answer(withAccess('pin-required'));
+    act(() => runtime.atoms.get('space.status').set({ kind: 'pin-required' }));
+    expect(await button('settings.hw.verify-pin')).toBe(document.activeElement);
   });
 
   it('shows what each area gave, forgets it with the card, and ends with the record', async () => {

@@ -1,5 +1,7 @@
+import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { useState } from 'react';
 import type { RecoveryCardAccess, RecoveryVerifyResult } from '#shared/recovery';
+import { useAnswer } from '../lib/use-answer';
 import type { RecoveryApi } from './use-application';
 
 export interface RecoveryVerifyState {
@@ -20,6 +22,12 @@ export function useVerification(api: RecoveryApi, access: RecoveryCardAccess) {
   });
   const change = (changes: Partial<RecoveryVerifyState>) =>
     setState((current) => ({ ...current, ...changes }));
+
+  // Straight after its activation the card is still being checked; nobody is left asked for a card that is there.
+  const cardStatus = useAtomSelector(useRuntime().atoms.get('space.status'), ({ kind }) => kind);
+  const seen = useAnswer(state.access === 'blocked' ? cardStatus : null, () => api.entry());
+  if (seen !== 'failed' && seen?.state === 'verify' && seen.access !== 'blocked')
+    change({ access: seen.access });
 
   async function lookAgain() {
     change({ looking: true });

@@ -117,7 +117,7 @@ function PinUnavailable({ status, failure, onVerify }: PinUnavailableProps) {
 }
 
 /** For whoever has left the item between the reset and the new PIN. */
-function NewPinReminder({ onResume }: { onResume: () => void }) {
+export function NewPinReminder({ onResume }: { onResume: () => void }) {
   const resume = (
     <Button size="sm" variant="filled" onClick={onResume} data-testid="rpin-resume">
       {lookup('settings.rpin.forced.title')}
