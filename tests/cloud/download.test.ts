@@ -188,6 +188,22 @@ describe('a retrieve', () => {
     await cloud.tasks.attach(cloud.memory.scope);
     expect([await resume(id), beside(target), holdsFile(target)]).toEqual(['completed', ['copy.pdf'], true]);
   });
+
+  it('that is cancelled while its drive is closed takes its half file away once that opens', async () => {
+    const target = cloud.newPath('copy.pdf');
+    const { drive } = cloud.levers;
+    cloud.onProgress('decrypting', MIB, (id) => cloud.tasks.control(id, 'pause'));
+    const id = await cloud.startRetrieve(file.id, target);
+    await cloud.outcome(id);
+    cloud.levers.drive = null;
+    const unlink = vi.spyOn(windowsFiles, 'unlink');
+    await cloud.tasks.control(id, 'cancel');
+    // The download, and the half file that can't be seen yet.
+    await vi.waitFor(() => expect(unlink.mock.settledResults[1]?.type).toBe('rejected'), WAIT);
+    writeFileSync(toNative(partFileOf(target, id)), 'half');
+    cloud.levers.drive = drive;
+    await vi.waitFor(() => expect(beside(target)).toEqual([]), WAIT);
+  });
 });
 
 describe('a save to the vault', () => {

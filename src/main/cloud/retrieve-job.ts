@@ -1,4 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { windowsFiles } from '@corvel/windows-files';
+import { cipherSizeOf } from '../gm/object-format';
 import { executorOf, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
 import { decryptToFile, partFileOf } from '../transfer/decrypt-download';
 import { dropTemporary, needsAction, outcomeOfError } from '../transfer/outcomes';
@@ -11,6 +13,8 @@ import {
   discardDownload,
 } from './fetch-cipher';
 import type { CloudJobDeps } from './job-deps';
+
+const DRIVE_LOOK_MS = 500;
 
 export interface CloudRetrieveIntent extends CloudFile {
   targetPath: string;
@@ -29,11 +33,27 @@ export function retrieveExecutor(deps: CloudJobDeps): TaskExecutor {
     },
     onLoaded: dropPart,
     discard: async (context) => {
+      const { checkpoint, intent } = context;
       await discardDownload(context);
       await dropPart(context);
-      if (context.checkpoint?.placing && deps.spaceMount() === context.intent.drive) await atTarget(context);
+      // A kill or a pulled card leaves half the plaintext on a drive that may be closed by now.
+      const hasDecrypted = checkpoint?.fetched === cipherSizeOf(intent.plainSize);
+      if (!hasDecrypted || (await driveOnceOpen(deps)) !== intent.drive) return;
+      await dropPart(context);
+      if (checkpoint.placing) await atTarget(context);
     },
   });
+}
+
+/** Null when its card goes first. */
+async function driveOnceOpen(deps: CloudJobDeps): Promise<string | null> {
+  const scope = deps.scope();
+  while (scope && deps.scope() === scope) {
+    const drive = deps.spaceMount();
+    if (drive !== null && drive !== 'uncertain') return drive;
+    await pause(DRIVE_LOOK_MS, undefined, { ref: false });
+  }
+  return null;
 }
 
 async function runRetrieveTask(deps: CloudJobDeps, context: RetrieveContext): Promise<TaskOutcome> {
