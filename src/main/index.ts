@@ -168,6 +168,7 @@ function compose(): void {
     dialogs: desktop.dialogs,
     space: space.mounted,
     keepSpaceClosed: space.keepClosed,
+    isClosingSpace: space.isClosing,
     ...tasks.forQuitGuard,
     app,
   });

@@ -181,6 +181,17 @@ it('closes at the next start what a killed client left open, with all that was w
   holdsTheFile(folder);
 });
 
+it('is closed to the end by a client that quits just after the card went', async () => {
+  client.card.fault({ fn: 'QCRDDismountVolume', call: 1, how: 'late' });
+  client.card.pull();
+  await driveIsGone();
+  await client.stop();
+  expect(client.card.log().findLast(({ fn }) => fn === 'QCRDDismountVolume')?.end).toBeDefined();
+  client.card.insert();
+  await client.restart();
+  holdsTheFile(await openDrive(client));
+});
+
 it('does not outlive a client that quits while it opens', async () => {
   await sleepAndWake();
   await beginOpening();

@@ -26,6 +26,7 @@ function runningClient({
       },
     },
     keepSpaceClosed: () => undefined,
+    isClosingSpace: () => false,
     pendingJobs: () => stake.jobs,
     isSavingJobs: () => stake.isSaving,
     suspendJobs: () =>
@@ -142,6 +143,7 @@ it('quits although the space cannot be closed', async () => {
     dialogs: desktop.dialogs,
     space: { drive: () => 'M', close: () => Promise.reject(new Error('busy')) },
     keepSpaceClosed: () => undefined,
+    isClosingSpace: () => false,
     pendingJobs: () => 0,
     isSavingJobs: () => false,
     suspendJobs: () => Promise.reject(new Error('no store')),

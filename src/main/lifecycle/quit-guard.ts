@@ -15,6 +15,8 @@ export interface QuitGuardDeps {
   space: MountedSpace;
   /** From now on no opening begins or goes on: its drive would outlive the client. */
   keepSpaceClosed: () => void;
+  /** Whether the driver is still closing a drive whose root may be gone: no reason to ask, but one to wait. */
+  isClosingSpace: () => boolean;
   /** Jobs that are queued or active. */
   pendingJobs: () => number;
   /** Whether the list of jobs is being written: no reason to ask, but one to wait. */
@@ -65,7 +67,7 @@ export class QuitGuard {
       return;
     }
     const needsConfirm = this.quitNeedsConfirm();
-    if (!needsConfirm && !this.deps.isSavingJobs()) {
+    if (!needsConfirm && !this.deps.isSavingJobs() && !this.deps.isClosingSpace()) {
       // The windows take a moment to go, and nothing may hold them back any more.
       this.confirm();
       this.deps.keepSpaceClosed();
@@ -125,7 +127,7 @@ export class QuitGuard {
     this.deps.app.holdSecondStarts();
     await this.deps.suspendJobs().catch(() => undefined);
     this.deps.keepSpaceClosed();
-    if (this.deps.space.drive() !== null) {
+    if (this.deps.space.drive() !== null || this.deps.isClosingSpace()) {
       await this.deps.space.close().catch((error: unknown) => {
         log.error('[workspace] 退出前卸载失败', error);
       });

@@ -211,6 +211,12 @@ it('shows a mount that failed until somebody looks again', async () => {
   host.refresh();
   expect([host.status().kind, host.cardAccess().kind]).toEqual(['open-unknown', 'verified']);
   expect(await host.recheckStatus()).toEqual({ kind: 'not-open' });
+
+  vi.mocked(deps.mountSpace).mockResolvedValueOnce({ kind: 'failed' });
+  await host.open();
+  host.onAccountChanged();
+  await settle();
+  expect(host.status()).toEqual({ kind: 'pin-required' });
 });
 
 it('explains the PIN by the sleep for the card that slept, or any when there was none', async () => {

@@ -130,6 +130,8 @@ export class SpaceHost implements SpacePort {
     this.inspection = null;
     // Its answer is about the account that was signed in.
     this.inspecting = null;
+    // Signing out cuts an opening short before the account is gone.
+    this.openFailure = null;
     this.endLogin();
     this.refresh();
   }

@@ -33,6 +33,7 @@ export interface WiredSpace extends ClientSpace {
   start(): void;
   /** The client is ending: no drive opens any more. */
   keepClosed(): void;
+  isClosing(): boolean;
 }
 
 const note = (line: string) => log.info(`[workspace] ${line}`);
@@ -94,6 +95,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
     spaceMount: () => spaceMountOf(host.status()),
     start: () => void closeLogged(),
     keepClosed: () => lifecycle?.drive.refuseOpenings(),
+    isClosing: () => lifecycle?.drive.isClosing() ?? false,
     async checkRecovery() {
       const serial = verifiedSerial();
       if (serial === null) return 'incomplete';

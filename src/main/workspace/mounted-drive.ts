@@ -40,6 +40,7 @@ export class MountedDrive {
   /** The one that runs, then those that wait for their turn. */
   private readonly openings = new Set<Opening>();
   private running: Opening | null = null;
+  private dismounts = 0;
   private closes = new AbortController();
   private readonly turns = serialChain();
 
@@ -52,12 +53,15 @@ export class MountedDrive {
     },
     dismount: async (drive, force) => {
       const letter = stripColon(drive);
+      this.dismounts += 1;
       try {
         await this.deps.port.dismount(`${letter}:`, force);
         if (!this.deps.rootExists(letter)) this.held.delete(letter);
       } catch (error) {
         if (isNotTheCards(error)) this.held.delete(letter);
         throw error;
+      } finally {
+        this.dismounts -= 1;
       }
     },
   };
@@ -79,6 +83,11 @@ export class MountedDrive {
   isLost(): boolean {
     if (this.usableLetter === null || this.openedRoot === null) return false;
     return (this.deps.rootIdentity(this.usableLetter) ?? this.openedRoot) !== this.openedRoot;
+  }
+
+  /** The driver is still at work on a dismount, though the root may be gone already. */
+  isClosing(): boolean {
+    return this.dismounts > 0;
   }
 
   holds(letter: string): boolean {
