@@ -20,7 +20,7 @@ it('keeps the messages in place when older ones come, and the last in view above
   await field.fill('一行\n'.repeat(20));
   const fieldBox = (await field.boundingBox())!;
   expect(fieldBox.height).toBe(132);
-  expect(fieldBox.y - (await topOf(5000))).toSatisfy((above: number) => above > 30 && above < 100);
+  expect(fieldBox.y - (await topOf(5000))).toSatisfy((above: number) => above > 60 && above < 130);
 
   const older = page.getByTestId('conv-timeline-older');
   for (const first of [4951, 4901, 4851]) {

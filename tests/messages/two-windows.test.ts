@@ -231,6 +231,50 @@ it('sends a file from each of the three sources, and saves each to the three pla
   expect(await id(wu, 'conv-info-attachment').count()).toBe(3);
 });
 
+it('says what is true of a file whose line is cut, on its way out and on its way in', LONG, async () => {
+  const bytes = randomBytes(70_000);
+  async function sendFile(name: string) {
+    const path = join(userFolder(li), name);
+    writeFileSync(path, bytes);
+    li.dialogs.answer({ path });
+    for (const step of ['conv-compose-file', 'add-file-local', 'add-file-confirm'])
+      await id(li, step).click();
+  }
+  li.server.fault({ ...SEND, how: 'cut-before' });
+  await sendFile('未到.pdf');
+  await rowSays(li, '未到.pdf', 'conv.status.unknown');
+  await id(li, 'conv-message-action').click();
+  await told(li, 'conv.status.not-sent');
+  expect([await fieldOf(li).inputValue(), await row(wu, '未到.pdf').count()]).toEqual(['', 0]);
+
+  li.server.fault({ ...SEND, how: 'cut-after' });
+  await sendFile('已到.pdf');
+  await rowSays(li, '已到.pdf', 'conv.status.delivered');
+  await eventually(async () => expect(await row(li, '已到.pdf').count()).toBe(1));
+
+  const path = join(userFolder(wu), '已到.pdf');
+  wu.server.fault({ method: 'GET', path: '/conversations/*/attachments/*/chunk/0', how: 'half' });
+  wu.dialogs.answer({ path });
+  const save = row(wu, '已到.pdf').getByTestId('conv-file-save');
+  await save.click();
+  await eventually(() => expect(readFileSync(path).equals(bytes)).toBe(true));
+  await save.and(wu.page.locator(':enabled')).waitFor();
+});
+
+it('shows the other person a picture that was chosen in the settings', LONG, async () => {
+  await id(wu, 'nav-settings').click();
+  await id(wu, 'settings-nav-profile').click();
+  await id(wu, 'acct-edit-profile').click();
+  await press(wu, 'profile-avatar-pick');
+  await wu.page.locator('[role="menuitem"]:focus').waitFor();
+  await wu.page.keyboard.press('ArrowDown');
+  await wu.page.keyboard.press('Enter');
+  await id(wu, 'profile-avatar-remove').waitFor();
+  await press(wu, 'profile-save');
+  await id(wu, 'settings-profile').locator('img').waitFor();
+  await id(li, 'conv-header').locator('img').waitFor();
+});
+
 it('leaves nothing to be read when the card is pulled, on any page and in any dialog', LONG, async () => {
   const path = join(userFolder(li), '机密.pdf');
   writeFileSync(path, 'secret');

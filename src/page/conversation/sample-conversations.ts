@@ -104,7 +104,7 @@ const listed = (id: string, minutes: number, lastText: string, unread = 0, lastF
 const SAMPLE_LIST = [
   listed('shen', 12, '收到 👍 下午三点见。', 0, true),
   listed('lin', 45, '合同第四条我改好了，你再看一下有没有遗漏的地方', 3),
-  listed('zhou', 4000, '[文件] 会议纪要.docx', 120),
+  listed('zhou', 4000, '会议纪要已经整理好了', 120),
   listed('he', 900_000, '谢谢'),
 ];
 
