@@ -3,6 +3,7 @@ import { type FormEvent, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { SearchCandidate } from '#shared/conversation';
 import { contactDisplayName, contactSecondaryLine } from '../conversation/names';
 import { Person } from '../conversation/person';
+import { FieldError } from '../files/flow-parts';
 import {
   AddPersonIcon,
   Alert,
@@ -71,7 +72,9 @@ export function AddContactDialog({ onClose, onSent, onOpenExisting, onGoIncoming
     event.preventDefault();
     if (busy || query.trim() === '') return;
     field.current?.focus();
-    const result = await during(conversation.search({ by, query: query.trim() })).catch(
+    // An input method may have written the digits full-width.
+    const plain = query.normalize('NFKC').trim();
+    const result = await during(conversation.search({ by, query: plain })).catch(
       () => ({ state: 'failed', reason: 'failed' }) as const,
     );
     if (result.state === 'done') setFound({ candidate: result.candidate, unknown: false });
@@ -147,7 +150,7 @@ export function AddContactDialog({ onClose, onSent, onOpenExisting, onGoIncoming
               value={query}
               readOnly={busy}
               error={error !== null}
-              helperText={error && <span role="alert">{lookup(error)}</span>}
+              helperText={error && <FieldError text={error} />}
               onChange={({ target }) => {
                 setQuery(target.value);
                 setError(null);

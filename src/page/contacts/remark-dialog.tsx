@@ -2,6 +2,7 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { type FormEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { type Contact, REMARK_MAX_LENGTH } from '#shared/conversation';
 import { useTell } from '../conversation/use-tell';
+import { FieldError } from '../files/flow-parts';
 import { Button, Dialog, DialogActions, DialogContent, DialogTitle, EditIcon, OutlineInput } from '../kit';
 
 const REFUSAL_KEYS: Readonly<Record<string, TextKey>> = {
@@ -61,9 +62,7 @@ export function RemarkDialog({ contact, onClose, onDone }: RemarkDialogProps) {
             autoComplete="off"
             readOnly={busy}
             error={error !== null || count > REMARK_MAX_LENGTH}
-            helperText={
-              error ? <span role="alert">{lookup(error)}</span> : lookup('conv.remark.hint', { count })
-            }
+            helperText={error ? <FieldError text={error} /> : lookup('conv.remark.hint', { count })}
             onChange={({ target }) => {
               setValue(target.value);
               setError(null);

@@ -2,7 +2,7 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { type FormEvent, useId, useRef, useState } from 'react';
 import type { VaultSaveResult } from '#shared/conversation';
 import { checkItemName, nameFailure } from '#shared/vault-names';
-import { FileNameField, folderOptions, ROOT_FOLDER_OPTION } from '../files/flow-parts';
+import { FieldError, FileNameField, folderOptions, ROOT_FOLDER_OPTION } from '../files/flow-parts';
 import { nameErrorKey } from '../files/name-dialogs';
 import {
   Alert,
@@ -92,7 +92,7 @@ export function SaveToVaultDialog({
 
   const told = (text?: TextKey) => ({
     error: Boolean(text),
-    helperText: text && <span role="alert">{lookup(text)}</span>,
+    helperText: text && <FieldError text={text} />,
   });
   return (
     <Dialog open labelledBy={titleId} onEscape={busy ? undefined : onClose} data-testid="save-vault-dialog">

@@ -1,14 +1,11 @@
 import { lookup } from '@corvel/i18n';
-import { useId } from 'react';
 import {
   Alert,
   Button,
   CircularProgress,
-  Dialog,
-  DialogActions,
-  DialogTitle,
   MessagingModuleIcon,
   PageFrame,
+  QuestionDialog,
   SettingsModuleIcon,
   WarningIcon,
 } from '../kit';
@@ -78,37 +75,22 @@ export function ProfilePage({ editor, source }: { editor: ProfileEditor; source:
           <ProfileFormCard editor={editor} />
         </div>
       )}
-      <LeaveDialog editor={editor} />
-    </PageFrame>
-  );
-}
-
-function LeaveDialog({ editor: { leaving, stay, discard } }: { editor: ProfileEditor }) {
-  const titleId = useId();
-  const descId = useId();
-  return (
-    <Dialog
-      open={leaving}
-      labelledBy={titleId}
-      describedBy={descId}
-      onEscape={stay}
-      data-testid="profile-leave-dialog"
-    >
-      <DialogTitle
-        id={titleId}
-        subtitleId={descId}
+      <QuestionDialog
+        open={editor.leaving}
+        busy={false}
+        title={lookup('conv.profile.leave.title')}
         subtitle={lookup('conv.profile.leave.desc')}
         icon={<WarningIcon />}
         iconTone="warning"
-      >
-        {lookup('conv.profile.leave.title')}
-      </DialogTitle>
-      <DialogActions>
-        <Button onClick={stay}>{lookup('conv.profile.keep-editing')}</Button>
-        <Button variant="filled" color="error" onClick={discard} data-testid="profile-leave-discard">
-          {lookup('conv.profile.discard')}
-        </Button>
-      </DialogActions>
-    </Dialog>
+        cancelLabel={lookup('conv.profile.keep-editing')}
+        onCancel={editor.stay}
+        action={
+          <Button variant="filled" color="error" onClick={editor.discard} data-testid="profile-leave-discard">
+            {lookup('conv.profile.discard')}
+          </Button>
+        }
+        data-testid="profile-leave-dialog"
+      />
+    </PageFrame>
   );
 }
