@@ -26,7 +26,8 @@ function ensurePackages() {
   if (!matchesLock()) {
     console.log('Installing packages…');
     // The tools for building too, also where NODE_ENV says "production".
-    if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund'])) process.exit(1);
+    // No warnings: the PDF renderer asks for a newer Node, although it runs in the browser alone.
+    if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'])) process.exit(1);
   }
   writeFileSync(stamp, lock);
 }

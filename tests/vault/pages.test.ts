@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { lookup } from '@corvel/i18n';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -65,6 +65,12 @@ async function goBack() {
   await keys('Enter');
 }
 
+const inked = () =>
+  page.getByTestId('asset-preview-pdf').evaluate((canvas: HTMLCanvasElement) => {
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, Math.min(canvas.height, 1000));
+    return data.some((byte, at) => at % 4 === 0 && byte < 100 && data[at + 3] === 255);
+  });
+
 const onDrive = (...names: string[]) => join(client.drives.folder('M')!, ...names);
 
 function fileOf(name: string, content: Uint8Array | string): string {
@@ -122,11 +128,6 @@ it('draws a PDF whose Chinese font is only named, and loads the renderer for it,
         .map(({ name }) => name)
         .join(),
     );
-  const inked = () =>
-    page.getByTestId('asset-preview-pdf').evaluate((canvas: HTMLCanvasElement) => {
-      const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
-      return data.some((byte, at) => at % 4 === 0 && byte < 100 && data[at + 3] === 255);
-    });
   await page.evaluate(() => performance.setResourceTimingBufferSize(10_000));
   expect(await loaded()).not.toContain('pdf-renderer');
   await openFile('发票');
@@ -134,6 +135,13 @@ it('draws a PDF whose Chinese font is only named, and loads the renderer for it,
   expect(await loaded()).toContain('pdf-renderer');
   await page.getByLabel(lookup('assets.preview.next')).press('Enter');
   await expect.poll(inked, { timeout: 30_000 }).toBe(false);
+});
+
+it('draws a page that is longer than a canvas can be', async () => {
+  await importBytes(client, '清单.pdf', samplePdf(['清单'], [100, 14_400]));
+  await goBack();
+  await openFile('清单');
+  await expect.poll(inked, { timeout: 30_000 }).toBe(true);
 });
 
 it('reads texts in three encodings', async () => {
@@ -145,6 +153,19 @@ it('reads texts in three encodings', async () => {
     await openFile(name);
     expect(await page.getByLabel(lookup('assets.preview.text')).textContent()).toBe('合同');
   }
+});
+
+it('renames an asset, and hands a copy of that name to its application', async () => {
+  await page.getByLabel(lookup('assets.rename.title')).press('Enter');
+  await page.getByLabel(lookup('assets.import.name')).fill('租约');
+  await keys('Enter');
+  await page.getByRole('heading', { name: '租约' }).waitFor();
+  await press('vault-detail-open');
+  await press('vault-open-confirm');
+  await expect
+    .poll(() => client.opened.map((path) => basename(path)), { timeout: 20_000 })
+    .toEqual(['租约.txt']);
+  await focusIsOn(lookup('assets.work.open-action'));
 });
 
 it('files, replaces, exports, copies and deletes by keyboard', async () => {
@@ -181,7 +202,7 @@ it('files, replaces, exports, copies and deletes by keyboard', async () => {
 
   await press('vault-detail-delete');
   await press('vault-delete-confirm');
-  await page.getByText(lookup('assets.card.file-count', { count: 4 })).waitFor();
+  await page.getByText(lookup('assets.card.file-count', { count: 5 })).waitFor();
 });
 
 it('shows nothing of the vault once the card is pulled, on any page', { timeout: 240_000 }, async () => {
@@ -226,5 +247,30 @@ it('asks for the PIN of a card that has come back', async () => {
   await page.keyboard.type(PIN);
   await keys('Enter');
   await page.getByText(lookup('assets.home.recent')).waitFor();
+});
+
+it('tells of an import that the pulled card has cut off, and finishes it from the task center', async () => {
+  client.dialogs.answer({ path: fileOf('录音.bin', Buffer.alloc(3 * 2 ** 20, 1)) });
+  await page.getByTestId('vault-import-open').click();
+  await page.getByTestId('import-source-local').click();
+  const calls = () => client.card.log().filter(({ fn }) => fn === 'QCRDGmXtsUnits').length;
+  const before = calls();
+  // Well after the job has been written down, and long before its end.
+  client.card.fault({ fn: 'QCRDGmXtsUnits', call: 6, how: 'late' });
+  await page.getByTestId('vault-import-submit').click();
+  await expect.poll(calls, { timeout: 20_000 }).toBeGreaterThanOrEqual(before + 5);
+  client.card.pull();
+  await page.getByText(lookup('assets.import.interrupted.title')).waitFor();
+  client.card.insert();
+  await openDrive(client);
+  await vaultIsReady(client);
+
+  await page.getByTestId('nav-tasks').click();
+  const row = page.getByTestId('tasks-row').filter({ hasText: '录音.bin' });
+  await row.locator('[data-action="check-result"]').click();
+  await row.locator('[data-action="resume"]').press('Enter');
+  await row.waitFor({ state: 'detached' });
+  await page.getByTestId('nav-vault').click();
+  await page.getByTitle('录音.bin').waitFor();
   expect(errors).toEqual([]);
 });

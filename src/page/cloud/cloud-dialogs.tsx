@@ -2,19 +2,9 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { type ReactNode, useState } from 'react';
 import type { CloudChangeResult, CloudItem } from '#shared/cloud';
 import { normalizeCloudName, splitCloudName } from '#shared/cloud-names';
-import { NameDialog } from '../files';
-import {
-  Alert,
-  Button,
-  DialogContent,
-  EditIcon,
-  NewFolderIcon,
-  QuestionDialog,
-  TrashIcon,
-  useSnackbar,
-} from '../kit';
+import { DeleteDialog, NameDialog } from '../files';
+import { Alert, Button, EditIcon, NewFolderIcon, useSnackbar } from '../kit';
 import { reveal } from '../lib/reveal';
-import './cloud.css';
 import { cloudOpError } from './cloud-model';
 
 export type CloudChange =
@@ -112,7 +102,7 @@ export function CloudChangeDialog({ change, onDone, onClose }: CloudChangeDialog
       {...state}
       {...NAME_MODES[item.kind === 'file' ? 'rename-file' : 'rename-folder']}
       initialName={base}
-      onSubmit={(name) => submit(shown, name.trim() + suffix)}
+      onSubmit={(name) => submit(shown, name + suffix)}
     />
   );
 }
@@ -137,12 +127,11 @@ interface CloudDeleteDialogProps {
 function CloudDeleteDialog({ open, item, busy, error, onConfirm, onCancel }: CloudDeleteDialogProps) {
   const { title, desc, confirm } = DELETE_TEXTS[item.kind];
   return (
-    <QuestionDialog
+    <DeleteDialog
       open={open}
       title={lookup(title)}
       subtitle={lookup(desc)}
-      icon={<TrashIcon />}
-      iconTone="error"
+      name={item.name}
       busy={busy}
       cancelLabel={lookup('cloud.cancel')}
       onCancel={onCancel}
@@ -153,11 +142,8 @@ function CloudDeleteDialog({ open, item, busy, error, onConfirm, onCancel }: Clo
       }
       data-testid="cloud-delete-dialog"
     >
-      <DialogContent>
-        <p className="cvl-cloud-doomed cvl-verbatim">{item.name}</p>
-        <CloudAlert text={error && lookup(error)} />
-      </DialogContent>
-    </QuestionDialog>
+      <CloudAlert text={error && lookup(error)} />
+    </DeleteDialog>
   );
 }
 

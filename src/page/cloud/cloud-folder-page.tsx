@@ -1,12 +1,14 @@
-import { lookup, type TextKey } from '@corvel/i18n';
-import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { lookup } from '@corvel/i18n';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { CloudItem } from '#shared/cloud';
 import {
   AssetCardGrid,
   AssetListTable,
   type AssetViewMode,
+  EmptyFolder,
   FolderTools,
   type RowMenuItem,
+  rowMenuItem,
   searchRows,
   type VaultListRow,
 } from '../files';
@@ -16,9 +18,7 @@ import {
   DetailsIcon,
   DownloadIcon,
   EditIcon,
-  FileKindIcon,
   PageFrame,
-  StatusCard,
   TrashIcon,
   VaultModuleIcon,
   Verbatim,
@@ -84,19 +84,16 @@ export function CloudFolderPage(props: CloudFolderPageProps) {
     if (!item) return [];
     const own =
       item.kind === 'folder'
-        ? [entry('cloud.menu.open', <DetailsIcon />, () => open(id))]
+        ? [rowMenuItem('cloud.menu.open', <DetailsIcon />, () => open(id))]
         : [
-            entry('cloud.menu.detail', <DetailsIcon />, () => open(id)),
-            entry('cloud.detail.retrieve', <DownloadIcon />, () => props.onRetrieve(item)),
-            entry('cloud.menu.save-assets', <VaultModuleIcon size={20} />, () => props.onSave(item)),
+            rowMenuItem('cloud.menu.detail', <DetailsIcon />, () => open(id)),
+            rowMenuItem('cloud.detail.retrieve', <DownloadIcon />, () => props.onRetrieve(item)),
+            rowMenuItem('cloud.menu.save-assets', <VaultModuleIcon size={20} />, () => props.onSave(item)),
           ];
     return [
       ...own,
-      entry('cloud.menu.rename', <EditIcon />, () => setChange({ kind: 'rename', item })),
-      {
-        ...entry('cloud.menu.delete', <TrashIcon />, () => setChange({ kind: 'delete', item })),
-        tone: 'danger',
-      },
+      rowMenuItem('cloud.menu.rename', <EditIcon />, () => setChange({ kind: 'rename', item })),
+      rowMenuItem('cloud.menu.delete', <TrashIcon />, () => setChange({ kind: 'delete', item }), 'danger'),
     ];
   }
 
@@ -157,10 +154,6 @@ export function CloudFolderPage(props: CloudFolderPageProps) {
   );
 }
 
-function entry(key: TextKey, icon: ReactNode, onSelect: () => void): RowMenuItem {
-  return { key, label: lookup(key), icon, onSelect };
-}
-
 function crumbsOf({ path, onHome, onNavigate }: CloudFolderPageProps): BreadcrumbItem[] {
   return [
     {
@@ -180,10 +173,7 @@ function crumbsOf({ path, onHome, onNavigate }: CloudFolderPageProps): Breadcrum
 function NoRows({ isRoot, isSearch }: { isRoot: boolean; isSearch: boolean }) {
   const empty = isRoot ? 'cloud.state.root-empty' : 'cloud.state.folder-empty';
   return (
-    <StatusCard
-      state="folder-empty"
-      tone="neutral"
-      icon={<FileKindIcon kind="folder" width={56} height={56} />}
+    <EmptyFolder
       title={lookup(isSearch ? 'cloud.search.empty' : empty)}
       description={isRoot && !isSearch ? lookup('cloud.state.root-empty-desc') : undefined}
     />

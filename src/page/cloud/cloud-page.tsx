@@ -1,11 +1,9 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
+import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import type { ReactNode } from 'react';
 import type { VaultStatus } from '#shared/vault';
-import { SizeFormat } from '../files';
-import { PageFrame, PinVerifyDialog, StatusCard } from '../kit';
-import { formatDecimalBytes } from '../lib/format-bytes';
-import { useVaultStatusActions, VAULT_STATUS_ACTION_KEYS, vaultStatusView } from '../vault/vault-status';
+import { PageFrame, PinVerifyDialog } from '../kit';
+import { useVaultStatusActions, vaultStatusPanel, vaultStatusView } from '../vault/vault-status';
 import { CloudModule } from './cloud-module';
 import { isCloudGated } from './is-cloud-gated';
 import { CLOUD_FIGURE } from './listing-parts';
@@ -16,12 +14,10 @@ const OWN_DESCRIPTIONS: Readonly<Record<string, TextKey>> = {
 };
 
 export function CloudPage() {
-  const status = useAtomSelector(useRuntime().atoms.get('vault.status'), (value) => value);
+  const status = useAtomValue(useRuntime().atoms.get('vault.status'));
   return (
     <CloudGate status={status}>
-      <SizeFormat value={formatDecimalBytes}>
-        <CloudModule key={status.kind} />
-      </SizeFormat>
+      <CloudModule key={status.kind} />
     </CloudGate>
   );
 }
@@ -31,28 +27,16 @@ function CloudGate({ status, children }: { status: VaultStatus; children: ReactN
   const { onAction, busy, pin } = useVaultStatusActions();
   const view = vaultStatusView(status);
   const panel = isCloudGated(status) && view.kind === 'status' ? view.status : null;
-  const action = panel?.action;
   return (
     <>
       {panel ? (
         <PageFrame title={lookup('nav.v12.cloud')} subtitle={lookup('cloud.desc')} data-testid="cloud-gate">
-          <StatusCard
-            state={panel.state}
-            tone={panel.tone}
-            busy={panel.busy}
-            icon={CLOUD_FIGURE}
-            title={lookup(panel.title)}
-            description={lookup(OWN_DESCRIPTIONS[panel.state] ?? panel.desc)}
-            action={
-              action
-                ? {
-                    label: lookup(VAULT_STATUS_ACTION_KEYS[action]),
-                    loading: busy,
-                    onClick: () => onAction(action),
-                  }
-                : undefined
-            }
-          />
+          {vaultStatusPanel(
+            { ...panel, desc: OWN_DESCRIPTIONS[panel.state] ?? panel.desc },
+            onAction,
+            busy,
+            CLOUD_FIGURE,
+          )}
         </PageFrame>
       ) : (
         children

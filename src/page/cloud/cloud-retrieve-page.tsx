@@ -1,8 +1,10 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useState } from 'react';
 import type { CloudItem, CloudTargetPick } from '#shared/cloud';
-import { DetailField, DetailFields, FlowForm, FlowResult } from '../files';
-import { Alert, Button, StatusCard, Verbatim } from '../kit';
+import { DetailField, DetailFields, FlowForm, FlowResult, FlowWait } from '../files';
+import { Alert, Button, Verbatim } from '../kit';
+import { useEntry } from '../lib/use-entry';
+import { useIsOpen } from '../lib/use-is-open';
 import { CLOUD_FIGURE } from './listing-parts';
 import {
   BackButton,
@@ -11,7 +13,7 @@ import {
   TransferRunView,
   type TransferTexts,
 } from './transfer-run-view';
-import { useTaskPoll } from './use-task-poll';
+import { firstDownloadState, useTaskPoll } from './use-task-poll';
 
 type CloudTransferStage =
   | { kind: 'checking' }
@@ -35,9 +37,9 @@ const BLOCKED_KEYS: Readonly<Record<string, TextKey>> = {
 /** Decrypts a cloud file into a new file on the encrypted drive. It begins with the choice of the place. */
 export function CloudRetrievePage({ item, onBack }: { item: CloudItem; onBack: () => void }) {
   const [stage, setStage] = useState<CloudTransferStage>({ kind: 'checking' });
-  const job = useTaskPoll('cloud-retrieve');
-  const isShown = useRef(false);
-  const hasBegun = useRef(false);
+  const job = useTaskPoll();
+  const isOpen = useIsOpen();
+  useEntry(chooseTarget);
   const block = (reason: string) =>
     setStage({ kind: 'blocked', reason: BLOCKED_KEYS[reason] ?? TEXTS.failed });
 
@@ -47,26 +49,18 @@ export function CloudRetrievePage({ item, onBack }: { item: CloudItem; onBack: (
     const pick = await cvlClient.cloud
       .pickTarget({ fileName: item.name ?? '' })
       .catch((): CloudTargetPick => ({ state: 'failed', reason: 'uncertain' }));
-    if (!isShown.current) return;
+    if (!isOpen()) return;
     if (pick.state === 'picked') setStage({ kind: 'confirm', ...pick });
     else if (pick.state === 'cancelled' || pick.reason === 'not-ready') onBack();
     else block(pick.reason);
   }
 
-  const begin = useEffectEvent(chooseTarget);
-  useEffect(() => {
-    isShown.current = true;
-    // One dialog, however often the effect runs.
-    if (!hasBegun.current) void begin();
-    hasBegun.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
-
   async function start(token: string) {
     if (job.isAsking) return;
-    const refusal = await job.start(cvlClient.cloud.startRetrieve({ id: item.id, token }));
+    const refusal = await job.start(
+      cvlClient.cloud.startRetrieve({ id: item.id, token }),
+      firstDownloadState(item),
+    );
     if (refusal) block(refusal);
   }
 
@@ -85,11 +79,10 @@ export function CloudRetrievePage({ item, onBack }: { item: CloudItem; onBack: (
     switch (stage.kind) {
       case 'checking':
         return (
-          <StatusCard
+          <FlowWait
             state="checking"
-            busy
             icon={CLOUD_FIGURE}
-            title={lookup('cloud.retrieve.checking')}
+            title="cloud.retrieve.checking"
             description={lookup('cloud.retrieve.done-desc')}
           />
         );

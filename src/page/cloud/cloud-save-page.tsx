@@ -11,8 +11,9 @@ import {
   nameErrorKey,
   ROOT_FOLDER_OPTION,
 } from '../files';
-import { Alert, Button, SelectField, VaultModuleIcon } from '../kit';
+import { Alert, Button, SelectField } from '../kit';
 import { useAnswer } from '../lib/use-answer';
+import { VAULT_FIGURE } from '../vault/vault-status';
 import { CloudAlert } from './cloud-dialogs';
 import {
   BackButton,
@@ -21,9 +22,7 @@ import {
   TransferRunView,
   type TransferTexts,
 } from './transfer-run-view';
-import { useTaskPoll } from './use-task-poll';
-
-const VAULT_FIGURE = <VaultModuleIcon size={56} />;
+import { firstDownloadState, useTaskPoll } from './use-task-poll';
 
 const TEXTS: TransferTexts = {
   running: 'cloud.save.running',
@@ -44,7 +43,7 @@ export function CloudSaveToVaultPage({ item, onBack }: { item: CloudItem; onBack
   const [name, setName] = useState(base);
   const [folder, setFolder] = useState(ROOT_FOLDER_OPTION);
   const [refusal, setRefusal] = useState<CloudStartFailure | null>(null);
-  const job = useTaskPoll('cloud-save-to-vault');
+  const job = useTaskPoll();
   const folders = useAnswer('opened', async () => {
     const answer = await cvlClient.vault.folders();
     return answer.ok ? answer.folders : 'failed';
@@ -62,7 +61,8 @@ export function CloudSaveToVaultPage({ item, onBack }: { item: CloudItem; onBack
     const check = checkItemName(name);
     if (!check.ok) return setRefusal(nameFailure(check.problem));
     const folderId = folder === ROOT_FOLDER_OPTION ? null : folder;
-    setRefusal(await job.start(cvlClient.cloud.startSaveToAssets({ id: item.id, folderId, name })));
+    const request = cvlClient.cloud.startSaveToAssets({ id: item.id, folderId, name });
+    setRefusal(await job.start(request, firstDownloadState(item)));
   }
 
   function content() {
@@ -101,16 +101,6 @@ export function CloudSaveToVaultPage({ item, onBack }: { item: CloudItem; onBack
       >
         <CloudFileFacts item={item} />
         <div className="cvl-flow__pair">
-          <FileNameField
-            label={lookup('cloud.save.name')}
-            extension={ext}
-            value={name}
-            error={nameKey !== null}
-            onChange={({ target }) => {
-              setName(target.value);
-              forgetNameError();
-            }}
-          />
           <SelectField
             label={lookup('cloud.save.folder')}
             value={folder}
@@ -118,6 +108,16 @@ export function CloudSaveToVaultPage({ item, onBack }: { item: CloudItem; onBack
             disabled={folders === null}
             onChange={(value) => {
               setFolder(value);
+              forgetNameError();
+            }}
+          />
+          <FileNameField
+            label={lookup('cloud.save.name')}
+            extension={ext}
+            value={name}
+            error={nameKey !== null}
+            onChange={({ target }) => {
+              setName(target.value);
               forgetNameError();
             }}
           />

@@ -44,7 +44,7 @@ export function CloudUploadPage({ parentId, folderName, onExit, onDone }: CloudU
   const [quotaRound, setQuotaRound] = useState(0);
   const status = useAnswer(quotaRound, askCloudStatus);
   const quota = status === 'failed' ? null : readyQuota(status);
-  const job = useTaskPoll('cloud-upload');
+  const job = useTaskPoll();
   const ended = job.run && !job.isRunning ? job.run.task : null;
   const isDone = ended?.state === 'done';
   const isPicking = useRef(false);
@@ -145,6 +145,7 @@ export function CloudUploadPage({ parentId, folderName, onExit, onDone }: CloudU
       title={lookup('cloud.import.title')}
       subtitle={lookup(stage.kind === 'confirm' ? 'cloud.upload.desc' : 'cloud.import.subtitle')}
       stage={job.run ? runStage : choiceStage}
+      place={ended ? 'result' : choiceStage}
       back={{
         label: lookup('cloud.import.back-page'),
         onClick: back,

@@ -2,8 +2,8 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import type { ReactNode } from 'react';
 import type { CloudItem, CloudTaskFailure, CloudTaskState } from '#shared/cloud';
 import { splitCloudName } from '#shared/cloud-names';
-import { FileFacts, FlowPage, FlowResult, type FlowView } from '../files';
-import { Button, StatusCard } from '../kit';
+import { FileFacts, FlowPage, FlowResult, type FlowView, FlowWait } from '../files';
+import { Button } from '../kit';
 import { TaskProgress } from '../tasks/task-progress';
 import './cloud.css';
 import { sizeText } from './cloud-model';
@@ -75,9 +75,9 @@ export interface TransferRunViewProps {
 export function TransferRunView({ task, icon, texts, onBack, onRetry }: TransferRunViewProps) {
   if (task.state === 'running') {
     return (
-      <StatusCard state="running" busy icon={icon} title={lookup(texts.running)}>
+      <FlowWait state="running" icon={icon} title={texts.running}>
         <TaskProgress className="cvl-cloud-progress" task={progressViewOf(task)} />
-      </StatusCard>
+      </FlowWait>
     );
   }
   return (

@@ -1,16 +1,16 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import type { CloudQuota, CloudStartFailure } from '#shared/cloud';
 import { splitCloudName } from '#shared/cloud-names';
 import { fileNameOf } from '#shared/vault-names';
-import { DetailField, DetailFields, FileFacts, FileNameField, FlowForm, nameErrorKey } from '../files';
-import { Button, Verbatim } from '../kit';
+import { FileFacts, FileNameField, FlowForm, nameErrorKey } from '../files';
+import { Button, OutlineInput } from '../kit';
 import { reveal } from '../lib/reveal';
 import { TaskProgress } from '../tasks/task-progress';
 import { CloudAlert } from './cloud-dialogs';
 import { sizeText } from './cloud-model';
 import type { UploadSource } from './upload-sources';
-import { progressViewOf, type TaskPoll } from './use-task-poll';
+import { firstUploadState, progressViewOf, type TaskPoll } from './use-task-poll';
 
 /** `fileName` with its extension. */
 export type UploadPick = { fileName: string; size: number } & (
@@ -45,12 +45,6 @@ export function UploadForm({ picked, parentId, folderName, quota, job, onRepick 
   const nameKey = refusal && (refusal === 'name-taken' ? 'cloud.name-taken' : nameErrorKey(refusal));
   const errorKey = isTooLarge ? 'cloud.upload.quota' : refusal && (nameKey ?? 'cloud.upload.failed');
 
-  // After the page has gone to its top: in a low window the bars would lie below the view.
-  const progress = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (job.isRunning) reveal(progress.current);
-  }, [job.isRunning]);
-
   async function start() {
     if (!canStart || isBusy) return;
     const target = { parentId, name: fileNameOf(name.trim(), ext) };
@@ -59,7 +53,7 @@ export function UploadForm({ picked, parentId, folderName, quota, job, onRepick 
         ? cvlClient.cloud.startUploadFromAsset({ assetId: picked.assetId, ...target })
         : cvlClient.cloud.startUpload({ token: picked.token, ...target });
     setRefusal(null);
-    setRefusal(await job.start(request));
+    setRefusal(await job.start(request, firstUploadState(picked.size)));
   }
 
   return (
@@ -95,12 +89,16 @@ export function UploadForm({ picked, parentId, folderName, quota, job, onRepick 
             if (nameKey) setRefusal(null);
           }}
         />
-        <DetailFields>
-          <DetailField label={lookup('cloud.upload.to')} value={<Verbatim>{folderName}</Verbatim>} />
-          <DetailField label={lookup('cloud.upload.available')} value={sizeText(quota?.availableBytes)} />
-        </DetailFields>
+        <div className="cvl-flow__pair">
+          <OutlineInput label={lookup('cloud.upload.to')} value={folderName} title={folderName} readOnly />
+          <OutlineInput
+            label={lookup('cloud.upload.available')}
+            value={sizeText(quota?.availableBytes)}
+            readOnly
+          />
+        </div>
         {task?.state === 'running' && (
-          <div ref={progress}>
+          <div ref={reveal}>
             <TaskProgress task={progressViewOf(task)} />
           </div>
         )}

@@ -1,7 +1,12 @@
 import { useEffect, useState } from 'react';
-import type { CloudStartFailure, CloudTaskStart, CloudTaskState, RunningCloudTask } from '#shared/cloud';
-import { TASK_KINDS, type TaskKind } from '#shared/tasks';
-import type { TaskProgressView } from '../tasks/task-steps';
+import type {
+  CloudItem,
+  CloudStartFailure,
+  CloudTaskStart,
+  CloudTaskState,
+  RunningCloudTask,
+} from '#shared/cloud';
+import { runningProgressView, type TaskProgressView } from '../tasks/task-steps';
 
 export const POLL_MS = 400;
 
@@ -17,7 +22,7 @@ export interface TaskPoll {
   /** A start or a check hasn't been answered yet. */
   isAsking: boolean;
   /** Follows the job that the request starts, or gives why there is none. A rejected request changes nothing. */
-  start(request: Promise<CloudTaskStart>): Promise<CloudStartFailure | null>;
+  start(request: Promise<CloudTaskStart>, first: RunningCloudTask): Promise<CloudStartFailure | null>;
   /** Asks what became of a job whose outcome is unknown. */
   check(): void;
   /** For choosing again: a failed job would live on, and hold its name and its capacity. */
@@ -25,7 +30,7 @@ export interface TaskPoll {
 }
 
 /** The one job that a page has started. It goes on in the task center when the page is left. */
-export function useTaskPoll(kind: TaskKind): TaskPoll {
+export function useTaskPoll(): TaskPoll {
   const [run, setRun] = useState<TransferRun | null>(null);
   const [isAsking, setAsking] = useState(false);
   const runningId = run?.task.state === 'running' ? run.taskId : null;
@@ -54,10 +59,10 @@ export function useTaskPoll(kind: TaskKind): TaskPoll {
     run,
     isRunning: runningId !== null,
     isAsking,
-    start: async (request) => {
+    start: async (request, first) => {
       const answer = await asking(request);
       if (answer && 'error' in answer) return answer.error;
-      if (answer) setRun({ taskId: answer.taskId, task: queuedTask(kind) });
+      if (answer) setRun({ taskId: answer.taskId, task: first });
       return null;
     },
     check: async () => {
@@ -72,9 +77,19 @@ export function useTaskPoll(kind: TaskKind): TaskPoll {
   };
 }
 
-function queuedTask(kind: TaskKind): RunningCloudTask {
-  const steps = TASK_KINDS[kind].steps.map((stage) => ({ stage, done: 0, total: 0 }));
+/** What a page shows of its job until the first poll is answered. */
+export function firstUploadState(size: number): RunningCloudTask {
+  const steps = [
+    { stage: 'encrypting', done: 0, total: size },
+    { stage: 'uploading', done: 0, total: 0 },
+  ] as const;
   return { state: 'running', status: 'queued', phase: 'encrypting', steps, done: 0, total: 0 };
+}
+
+export function firstDownloadState({ size }: CloudItem): RunningCloudTask {
+  const total = size ?? 0;
+  const { steps } = runningProgressView(['downloading', 'decrypting'], 'downloading', 0, total);
+  return { state: 'running', status: 'running', phase: 'downloading', steps, done: 0, total };
 }
 
 export function progressViewOf({ status, phase, steps, done, total }: RunningCloudTask): TaskProgressView {

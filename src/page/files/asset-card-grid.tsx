@@ -1,8 +1,8 @@
 import { lookup } from '@corvel/i18n';
-import { type CSSProperties, memo, use, useId, useLayoutEffect, useState } from 'react';
+import { type CSSProperties, memo, useId, useLayoutEffect, useState } from 'react';
 import { useWindowedRows } from '../kit';
+import { formatBytes } from '../lib/format-bytes';
 import { formatAssetDateTime } from '../lib/format-date';
-import { SizeFormat } from './size-format';
 import './asset-card-grid.css';
 import { gridStep } from './grid-step';
 import { DEFAULT_SORT, type VaultListRow } from './list-model';
@@ -126,8 +126,7 @@ const Card = memo(function Card({
 
 /** What an element of the class "cvl-asset-card" shows. */
 export function CardFace({ row }: { row: VaultListRow }) {
-  const formatSize = use(SizeFormat);
-  const size = row.size === null ? '' : formatSize(row.size);
+  const size = row.size === null ? '' : formatBytes(row.size);
   const items = row.childCount === undefined ? '' : lookup('assets.card.items', { count: row.childCount });
   const facts = [size, row.kind === 'folder' ? items : formatAssetDateTime(row.modifiedAt)].filter(Boolean);
   return (

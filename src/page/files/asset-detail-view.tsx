@@ -1,5 +1,5 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { type ReactNode, use, useId } from 'react';
+import { type ReactNode, useId } from 'react';
 import type { AssetDetail, LabelEntry } from '#shared/vault';
 import {
   EditIcon,
@@ -11,9 +11,9 @@ import {
   VaultModuleIcon,
   Verbatim,
 } from '../kit';
+import { formatBytes } from '../lib/format-bytes';
 import { formatAssetDateTime } from '../lib/format-date';
 import { useArrival } from '../lib/use-arrival';
-import { SizeFormat } from './size-format';
 import './asset-detail-view.css';
 import { AssetPreview } from './asset-preview';
 import { categoryName, DetailField, DetailFields, OriginFields } from './facts';
@@ -124,8 +124,7 @@ function Summary({
   onRename?: () => void;
   actions: ReactNode;
 }) {
-  const formatSize = use(SizeFormat);
-  const facts = [typeText(asset.extension), formatSize(asset.size), formatAssetDateTime(asset.modifiedAt)];
+  const facts = [typeText(asset.extension), formatBytes(asset.size), formatAssetDateTime(asset.modifiedAt)];
   return (
     <PageCard className="cvl-asset-detail__summary">
       <div className="cvl-asset-detail__identity">

@@ -54,6 +54,19 @@ export function FlowForm({ onSubmit, buttons, children }: FlowFormProps) {
   );
 }
 
+export interface FlowWaitProps {
+  title: TextKey;
+  description?: string;
+  state: string;
+  icon: ReactNode;
+  children?: ReactNode;
+}
+
+/** A step that waits: for a system dialog, for the drive or for a job. */
+export function FlowWait({ title, ...rest }: FlowWaitProps) {
+  return <StatusCard {...rest} busy title={lookup(title)} />;
+}
+
 export interface FlowView {
   title: TextKey;
   desc?: TextKey;

@@ -2,11 +2,13 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import type { ReactNode } from 'react';
 import {
   Button,
+  FileKindIcon,
   GridViewIcon,
   ListViewIcon,
   NewFolderIcon,
   OutlineInput,
   SearchIcon,
+  StatusCard,
   usePressRipple,
 } from '../kit';
 import type { useSearchText } from '../lib/use-search-text';
@@ -45,6 +47,12 @@ export function FolderTools({ searchLabel, search, newFolder, view, onView }: Fo
       <ViewSwitch value={view} onChange={onView} />
     </div>
   );
+}
+
+/** In place of the rows. */
+export function EmptyFolder(texts: { title: string; description?: string }) {
+  const icon = <FileKindIcon kind="folder" width={56} height={56} />;
+  return <StatusCard {...texts} state="folder-empty" tone="neutral" icon={icon} />;
 }
 
 export function ViewSwitch({

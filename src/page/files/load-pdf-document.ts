@@ -1,3 +1,6 @@
+/** In pixels. A much higher canvas stays blank without an error, so a very long page is drawn more coarsely. */
+const MAX_CANVAS_HEIGHT = 32_767;
+
 export interface PdfDocumentHandle {
   pageCount: number;
   /** Pages count from 1. A drawing that a newer one, or `destroy`, overtakes ends without an error. */
@@ -29,9 +32,10 @@ export async function loadPdfDocument(bytes: Uint8Array): Promise<PdfDocumentHan
       try {
         const page = await pdf.getPage(number);
         if (mine !== turn) return;
-        const ratio = window.devicePixelRatio || 1;
-        const scale = (Math.max(1, cssWidth) / page.getViewport({ scale: 1 }).width) * ratio;
-        const viewport = page.getViewport({ scale });
+        const { width, height } = page.getViewport({ scale: 1 });
+        const cssScale = Math.max(1, cssWidth) / width;
+        const ratio = Math.min(window.devicePixelRatio || 1, MAX_CANVAS_HEIGHT / (height * cssScale));
+        const viewport = page.getViewport({ scale: cssScale * ratio });
         canvas.width = Math.max(1, Math.round(viewport.width));
         canvas.height = Math.max(1, Math.round(viewport.height));
         canvas.style.width = `${Math.round(viewport.width / ratio)}px`;

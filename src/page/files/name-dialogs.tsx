@@ -10,9 +10,8 @@ import {
   EditIcon,
   NewFolderIcon,
   OutlineInput,
-  QuestionDialog,
-  TrashIcon,
 } from '../kit';
+import { DeleteDialog } from './delete-dialog';
 import { FieldError } from './flow-parts';
 
 /** An empty name has a text of its own on each screen. */
@@ -164,12 +163,10 @@ export interface FolderDeleteDialogProps {
 
 export function FolderDeleteDialog({ open, busy = false, onConfirm, onCancel }: FolderDeleteDialogProps) {
   return (
-    <QuestionDialog
+    <DeleteDialog
       open={open}
       title={lookup('assets.folder.delete.title')}
       subtitle={lookup('assets.folder.delete.desc')}
-      icon={<TrashIcon />}
-      iconTone="error"
       busy={busy}
       cancelLabel={lookup('assets.folder.cancel')}
       onCancel={onCancel}

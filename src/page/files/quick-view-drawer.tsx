@@ -1,12 +1,12 @@
 import { lookup } from '@corvel/i18n';
-import { use, useState } from 'react';
+import { useState } from 'react';
 import type { LabelEntry } from '#shared/vault';
 import type { PreviewKind } from '#shared/vault-preview';
 import { Button, CircularProgress, Drawer, Verbatim } from '../kit';
 import { useLastContent, usePresence } from '../kit/layers/use-presence';
+import { formatBytes } from '../lib/format-bytes';
 import { categoryName, DetailField, DetailFields, OriginFields } from './facts';
 import { typeText, type VaultListRow } from './list-model';
-import { SizeFormat } from './size-format';
 import './quick-view-drawer.css';
 import { FileIcon } from './row-parts';
 import { TagChips } from './tags';
@@ -61,7 +61,6 @@ function QuickView({
   previewKinds = DEFAULT_QUICK_VIEW_KINDS,
 }: Omit<QuickViewDrawerProps, 'onClose'> & { row: VaultListRow }) {
   const preview = useAssetPreview(row, loadImage, previewKinds);
-  const formatSize = use(SizeFormat);
   const [brokenUrl, setBrokenUrl] = useState<string | null>(null);
   const loading = preview.kind === 'loading';
   return (
@@ -90,7 +89,7 @@ function QuickView({
         <DetailFields>
           <DetailField label={lookup('assets.import.field.type')} value={typeText(row.extension)} />
           {row.size !== null && (
-            <DetailField label={lookup('assets.import.field.size')} value={formatSize(row.size)} />
+            <DetailField label={lookup('assets.import.field.size')} value={formatBytes(row.size)} />
           )}
           <DetailField label={lookup('assets.detail.folder')} value={<Verbatim>{folderName}</Verbatim>} />
           {labels && (

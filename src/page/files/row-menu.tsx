@@ -1,4 +1,4 @@
-import { lookup } from '@corvel/i18n';
+import { lookup, type TextKey } from '@corvel/i18n';
 import type { ReactNode } from 'react';
 import { DetailsIcon, EditIcon, MoveToFolderIcon, Popover, PopoverMenuItem, TrashIcon } from '../kit';
 import type { VaultListRow } from './list-model';
@@ -13,6 +13,15 @@ export interface RowMenuItem {
 
 /** No menus, the default menu, or each row's own. */
 export type RowMenuSpec = boolean | ((row: VaultListRow) => readonly RowMenuItem[] | null | undefined);
+
+export function rowMenuItem(
+  label: TextKey,
+  icon: ReactNode,
+  onSelect: () => void,
+  tone?: RowMenuItem['tone'],
+): RowMenuItem {
+  return { key: label, label: lookup(label), icon, onSelect, tone };
+}
 
 const DEFAULT_ROW_MENU: readonly RowMenuItem[] = [
   { key: 'detail', label: lookup('assets.menu.detail'), icon: <DetailsIcon /> },

@@ -1,5 +1,5 @@
 /** A PDF of one line a page. It names a Chinese font without holding it, as invoices do. */
-export function samplePdf(pages: readonly string[]): Uint8Array {
+export function samplePdf(pages: readonly string[], [width, height] = [595, 842]): Uint8Array {
   const hex = (text: string) =>
     [...text].map((sign) => sign.charCodeAt(0).toString(16).padStart(4, '0')).join('');
   const objects = [
@@ -11,9 +11,9 @@ export function samplePdf(pages: readonly string[]): Uint8Array {
     '<< /Type /FontDescriptor /FontName /STSong-Light /Flags 6 /FontBBox [0 -200 1000 900] /ItalicAngle 0 ' +
       '/Ascent 880 /Descent -120 /CapHeight 880 /StemV 93 >>',
     ...pages.flatMap((text, page) => {
-      const drawing = `BT /F 28 Tf 72 740 Td <${hex(text)}> Tj ET`;
+      const drawing = `BT /F 28 Tf 72 ${height - 102} Td <${hex(text)}> Tj ET`;
       return [
-        `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents ${7 + 2 * page} 0 R /Resources << /Font << /F 3 0 R >> >> >>`,
+        `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${width} ${height}] /Contents ${7 + 2 * page} 0 R /Resources << /Font << /F 3 0 R >> >> >>`,
         `<< /Length ${drawing.length} >>\nstream\n${drawing}\nendstream`,
       ];
     }),

@@ -1,6 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { Alert, Button, DialogContent, QuestionDialog, type Severity, TrashIcon } from '../kit';
-import './vault.css';
+import { DeleteDialog } from '../files';
+import { Alert, Button, type Severity } from '../kit';
 
 export type AssetDeleteStage = 'confirm' | 'deleting' | 'failed' | 'unknown' | 'checking';
 
@@ -60,24 +60,20 @@ export function AssetDeleteDialog({
     </Button>
   );
   return (
-    <QuestionDialog
+    <DeleteDialog
       open={open}
       title={lookup('assets.delete.title')}
       subtitle={lookup('assets.delete.desc')}
-      icon={<TrashIcon />}
-      iconTone="error"
+      name={assetName}
       busy={busy}
       cancelLabel={lookup('assets.folder.cancel')}
       onCancel={onCancel}
       action={alert === WARNING ? confirm : alert === UNSURE && check}
       data-testid="vault-delete-dialog"
     >
-      <DialogContent className="cvl-vault-stack">
-        <p className="cvl-vault-name cvl-verbatim">{assetName}</p>
-        <Alert severity={alert.severity} title={alert.title && lookup(alert.title)}>
-          {lookup(alert.text)}
-        </Alert>
-      </DialogContent>
-    </QuestionDialog>
+      <Alert severity={alert.severity} title={alert.title && lookup(alert.title)}>
+        {lookup(alert.text)}
+      </Alert>
+    </DeleteDialog>
   );
 }

@@ -13,11 +13,11 @@ import {
   useSnackbar,
   WorkspaceModuleIcon,
 } from '../kit';
+import { useIsOpen } from '../lib/use-is-open';
 import { AssetDeleteDialog, type AssetDeleteStage } from './asset-delete-dialog';
 import { OpenWithAppDialog } from './open-with-app-dialog';
 import { NO_LABELS, NOT_READY, readLabels, UNCHECKED, UNKNOWN } from './requests';
 import type { ReplaceTarget } from './routes';
-import { useIsOpen } from './use-is-open';
 
 const DETAIL_PREVIEW_KINDS = PREVIEW_KINDS;
 

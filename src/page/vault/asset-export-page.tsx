@@ -1,11 +1,12 @@
 import { lookup } from '@corvel/i18n';
 import { useState } from 'react';
 import type { VaultExportPick } from '#shared/vault';
-import { DetailField, DetailFields, FlowForm, FlowPage, FlowResult, type FlowView } from '../files';
+import { DetailField, DetailFields, FlowForm, FlowPage, FlowResult, type FlowView, FlowWait } from '../files';
 import { Alert, Button, Verbatim } from '../kit';
-import { FlowWait, VAULT_FIGURE } from './flow-wait';
+import { useEntry } from '../lib/use-entry';
 import { UNCHECKED, UNKNOWN } from './requests';
-import { useEntry, useHeldToken } from './use-held-token';
+import { useHeldToken } from './use-held-token';
+import { VAULT_FIGURE } from './vault-status';
 
 type Picked = Extract<VaultExportPick, { state: 'picked' }>;
 
@@ -97,9 +98,15 @@ export function AssetExportPage({ assetId, assetName, onBack }: CopyPageProps) {
   function content() {
     switch (stage.kind) {
       case 'checking':
-        return <FlowWait title="assets.export.checking" description={lookup('assets.export.done.desc')} />;
       case 'exporting':
-        return <FlowWait title="assets.export.running" description={lookup('assets.export.done.desc')} />;
+        return (
+          <FlowWait
+            state={stage.kind}
+            icon={VAULT_FIGURE}
+            title={stage.kind === 'checking' ? 'assets.export.checking' : 'assets.export.running'}
+            description={lookup('assets.export.done.desc')}
+          />
+        );
       case 'confirm':
         return (
           <FlowForm

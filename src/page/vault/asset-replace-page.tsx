@@ -3,7 +3,15 @@ import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { useState } from 'react';
 import type { PickedVaultSource, VaultReplaceFailure, VaultSourcePickFailure } from '#shared/vault';
 import { sameFormat } from '#shared/vault-format';
-import { ASSET_SOURCE_KEYS, FileFacts, FlowForm, FlowPage, FlowResult, type FlowView } from '../files';
+import {
+  ASSET_SOURCE_KEYS,
+  FileFacts,
+  FlowForm,
+  FlowPage,
+  FlowResult,
+  type FlowView,
+  FlowWait,
+} from '../files';
 import {
   Alert,
   Button,
@@ -13,10 +21,10 @@ import {
   type SourceChooserTexts,
 } from '../kit';
 import { formatBytes } from '../lib/format-bytes';
-import { FlowWait, VAULT_FIGURE } from './flow-wait';
 import { openSpace, pickSource, UNCHECKED, UNKNOWN, withProgress } from './requests';
 import type { ReplaceTarget } from './routes';
 import { useHeldToken } from './use-held-token';
+import { VAULT_FIGURE } from './vault-status';
 import './vault.css';
 
 type AssetReplaceStage =
@@ -136,7 +144,7 @@ export function AssetReplacePage({ asset, onBack, onSaveAsNew }: AssetReplacePag
   );
 
   function content() {
-    const result = { state: stage.kind, icon: VAULT_FIGURE };
+    const card = { state: stage.kind, icon: VAULT_FIGURE };
     switch (stage.kind) {
       case 'source':
         return (
@@ -149,15 +157,24 @@ export function AssetReplacePage({ asset, onBack, onSaveAsNew }: AssetReplacePag
         );
       case 'checking':
         return (
-          <FlowWait title="assets.replace.checking" description={lookup('assets.replace.source.note')} />
+          <FlowWait
+            {...card}
+            title="assets.replace.checking"
+            description={lookup('assets.replace.source.note')}
+          />
         );
       case 'opening-space':
         return (
-          <FlowWait title="space.state.opening.title" description={lookup('assets.replace.source.note')} />
+          <FlowWait
+            {...card}
+            title="space.state.opening.title"
+            description={lookup('assets.replace.source.note')}
+          />
         );
       case 'replacing':
         return (
           <FlowWait
+            {...card}
             title="assets.replace.running"
             description={lookup('assets.import.progress', { percent: stage.percent })}
           >
@@ -186,7 +203,7 @@ export function AssetReplacePage({ asset, onBack, onSaveAsNew }: AssetReplacePag
       case 'mismatch':
         return (
           <FlowResult
-            {...result}
+            {...card}
             view={REPLACE_VIEWS.mismatch}
             action={{ label: 'assets.replace.save-as-new', onClick: () => onSaveAsNew(asset.folderId) }}
           >
@@ -199,7 +216,7 @@ export function AssetReplacePage({ asset, onBack, onSaveAsNew }: AssetReplacePag
       case 'done':
         return (
           <FlowResult
-            {...result}
+            {...card}
             view={REPLACE_VIEWS.done}
             action={{ label: 'assets.export.back', onClick: onBack }}
           />
@@ -207,7 +224,7 @@ export function AssetReplacePage({ asset, onBack, onSaveAsNew }: AssetReplacePag
       case 'failed':
         return (
           <FlowResult
-            {...result}
+            {...card}
             view={{ ...REPLACE_VIEWS.failed, desc: stage.text ?? REPLACE_VIEWS.failed.desc }}
             action={{ label: 'assets.replace.repick', onClick: toSource }}
           >
@@ -217,7 +234,7 @@ export function AssetReplacePage({ asset, onBack, onSaveAsNew }: AssetReplacePag
       case 'unknown':
         return (
           <FlowResult
-            {...result}
+            {...card}
             view={REPLACE_VIEWS.unknown}
             action={{ label: 'assets.replace.check', onClick: check, loading: stage.checking }}
           >

@@ -12,8 +12,8 @@ import {
   useSnackbar,
   WorkspaceModuleIcon,
 } from '../kit';
+import { useIsOpen } from '../lib/use-is-open';
 import { openSpace, UNKNOWN } from './requests';
-import { useIsOpen } from './use-is-open';
 
 type OpenWithAppStage =
   | { kind: 'confirm' | 'busy' }
@@ -52,18 +52,16 @@ export function OpenWithAppDialog({ open, assetId, onClose }: OpenWithAppDialogP
       snackbar.show({ severity: 'success', message: lookup('assets.open.done') });
       return close();
     }
-    switch (result.reason) {
-      case 'not-ready':
-      case 'not-found':
-        return close();
-      case 'space-not-open':
-      case 'uncertain':
-        return setStage({ kind: 'space-blocked', space: spaceAtom.get() });
-      case 'open-failed':
-        return setStage({ kind: 'error', message: 'assets.open.open-failed' });
-      default:
-        return setStage({ kind: 'error', message: 'assets.open.copy-failed' });
-    }
+    const { reason } = result;
+    if (reason === 'not-ready' || reason === 'not-found') return close();
+    space = spaceAtom.get();
+    // The texts of an open drive would tell the refusal as good news.
+    if ((reason === 'space-not-open' || reason === 'uncertain') && space.kind !== 'open')
+      return setStage({ kind: 'space-blocked', space });
+    setStage({
+      kind: 'error',
+      message: reason === 'open-failed' ? 'assets.open.open-failed' : 'assets.open.copy-failed',
+    });
   }
 
   const blocked = stage.kind === 'space-blocked' && SPACE_STATE_TEXTS[spaceStatusToView(stage.space).state];

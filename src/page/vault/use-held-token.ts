@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { useIsOpen } from './use-is-open';
+import { useIsOpen } from '../lib/use-is-open';
 
 type Pick = { state: 'picked'; token: string } | { state: 'cancelled' | 'failed' };
 
@@ -43,14 +43,4 @@ export function useHeldToken(giveBack: (params: { token: string }) => Promise<vo
   });
   useEffect(() => held.release, [held]);
   return held;
-}
-
-/** Runs once for a page, also where its effects are run twice: a system dialog must not open a second time. */
-export function useEntry(enter: () => unknown): void {
-  const entered = useRef(false);
-  useEffect(() => {
-    if (entered.current) return;
-    entered.current = true;
-    enter();
-  });
 }

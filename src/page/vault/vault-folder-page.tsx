@@ -10,6 +10,7 @@ import {
   listingToRows,
   QuickViewDrawer,
   type RowMenuItem,
+  rowMenuItem,
   tagFilterItems,
   type VaultListRow,
 } from '../files';
@@ -58,40 +59,14 @@ export function VaultFolderPage({
     const { id, name } = row;
     if (row.kind === 'folder') {
       return [
-        {
-          key: 'rename',
-          label: lookup('assets.menu.rename'),
-          icon: <EditIcon />,
-          onSelect: () => operations.askRename(row),
-        },
-        {
-          key: 'delete',
-          label: lookup('assets.menu.delete'),
-          icon: <TrashIcon />,
-          tone: 'danger',
-          onSelect: () => operations.askDelete(row),
-        },
+        rowMenuItem('assets.menu.rename', <EditIcon />, () => operations.askRename(row)),
+        rowMenuItem('assets.menu.delete', <TrashIcon />, () => operations.askDelete(row), 'danger'),
       ];
     }
     return [
-      onOpenAsset && {
-        key: 'detail',
-        label: lookup('assets.menu.detail'),
-        icon: <DetailsIcon />,
-        onSelect: () => onOpenAsset(id),
-      },
-      onWork && {
-        key: 'work',
-        label: lookup('assets.work.action'),
-        icon: <WorkspaceModuleIcon />,
-        onSelect: () => onWork(id, name),
-      },
-      onExport && {
-        key: 'export',
-        label: lookup('assets.export.action'),
-        icon: <DownloadIcon />,
-        onSelect: () => onExport(id, name),
-      },
+      onOpenAsset && rowMenuItem('assets.menu.detail', <DetailsIcon />, () => onOpenAsset(id)),
+      onWork && rowMenuItem('assets.work.action', <WorkspaceModuleIcon />, () => onWork(id, name)),
+      onExport && rowMenuItem('assets.export.action', <DownloadIcon />, () => onExport(id, name)),
     ].filter((item) => item !== undefined);
   }
 

@@ -6,21 +6,13 @@ import {
   type AssetListProps,
   AssetListTable,
   type AssetViewMode,
+  EmptyFolder,
   FolderTools,
   TagFilter,
   type TagFilterItem,
   type VaultListRow,
 } from '../files';
-import {
-  type BreadcrumbItem,
-  FileKindIcon,
-  PageFrame,
-  StatusCard,
-  type TabItem,
-  Tabs,
-  VaultModuleIcon,
-  Verbatim,
-} from '../kit';
+import { type BreadcrumbItem, PageFrame, type TabItem, Tabs, VaultModuleIcon, Verbatim } from '../kit';
 import { useArrival } from '../lib/use-arrival';
 import { ImportButton } from './import-button';
 import type { FolderFilters } from './use-folder-filters';
@@ -104,10 +96,7 @@ export function VaultFolderView({
       </div>
       {rows === null && vaultStatusPanel(VAULT_LOADING_VIEW)}
       {rows !== null && emptyFolder && (
-        <StatusCard
-          state="folder-empty"
-          tone="neutral"
-          icon={<FileKindIcon kind="folder" width={56} height={56} />}
+        <EmptyFolder
           title={lookup('assets.state.folder-empty.title')}
           description={lookup('assets.state.folder-empty.desc')}
         />

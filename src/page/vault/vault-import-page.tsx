@@ -11,9 +11,9 @@ import type {
   VaultSourcePickFailure,
 } from '#shared/vault';
 import { FALLBACK_CATEGORY_ID } from '#shared/vault-presets';
-import { FlowPage, FlowResult, type FlowResultProps, type FlowView, nameErrorKey } from '../files';
+import { FlowPage, FlowResult, type FlowResultProps, type FlowView, FlowWait, nameErrorKey } from '../files';
 import { Button, type SourceChoice, SourceChooser, type SourceChooserTexts, useSnackbar } from '../kit';
-import { FlowWait, VAULT_FIGURE } from './flow-wait';
+import { useEntry } from '../lib/use-entry';
 import {
   NO_LABELS,
   NOT_READY,
@@ -24,8 +24,9 @@ import {
   UNKNOWN,
   withProgress,
 } from './requests';
-import { useEntry, useHeldToken } from './use-held-token';
+import { useHeldToken } from './use-held-token';
 import { type ImportDraft, VaultImportForm } from './vault-import-form';
+import { VAULT_FIGURE } from './vault-status';
 
 type VaultImportStage =
   | { kind: 'source' | 'checking' | 'opening-space' | 'interrupted' }
@@ -249,9 +250,15 @@ export function VaultImportPage({ folderId, onExit, onDone }: VaultImportPagePro
           />
         );
       case 'checking':
-        return <FlowWait title="assets.import.checking" description={lookup('assets.import.desc')} />;
       case 'opening-space':
-        return <FlowWait title="space.state.opening.title" description={lookup('assets.import.desc')} />;
+        return (
+          <FlowWait
+            state={stage.kind}
+            icon={VAULT_FIGURE}
+            title={stage.kind === 'checking' ? 'assets.import.checking' : 'space.state.opening.title'}
+            description={lookup('assets.import.desc')}
+          />
+        );
       case 'confirm':
       case 'importing':
         return (

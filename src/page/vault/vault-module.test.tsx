@@ -282,6 +282,13 @@ describe("an asset's page", () => {
       copies,
     ]);
   });
+
+  it('says that no copy was made when the drive is open and the place on it is uncertain', async () => {
+    show(page, { 'vault.openWithApp': refusal('uncertain') });
+    await click('vault-detail-open');
+    await click('vault-open-confirm');
+    await sees('assets.open.copy-failed');
+  });
 });
 
 describe('import', () => {
@@ -426,6 +433,20 @@ describe('copies', () => {
     await sees('space.old-file.title');
     expect(bridge.requests).toEqual([]);
   });
+
+  it.each([
+    [{ kind: 'open', drive: 'M:', capacity: null }, 'assets.work.failed.title'],
+    [{ kind: 'not-open' }, 'space.state.not-open.title'],
+  ] as const)(
+    'blames the drive for a refused work copy only when it is not open: %o',
+    async (space, text) => {
+      show(<WorkCopyPage {...props} />, { 'vault.createWorkCopy': refusal('space-unavailable') });
+      await field('assets.work.field.name');
+      act(() => runtime.atoms.get('space.status').set(space));
+      await press('assets.work.create');
+      await sees(text);
+    },
+  );
 
   it('keeps the place of a work copy while its name is mended', async () => {
     show(<WorkCopyPage {...props} />, { 'vault.createWorkCopy': refusal('target-exists') });

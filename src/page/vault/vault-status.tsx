@@ -12,6 +12,7 @@ import {
   VaultModuleIcon,
 } from '../kit';
 import { useBusy } from '../lib/use-busy';
+import { recheckSpace } from '../space/space-actions';
 
 export type VaultStatusAction = 'recheck-connection' | 'recheck-card' | 'verify-pin' | 'recheck-vault';
 
@@ -28,7 +29,9 @@ export type VaultStatusView =
   | { kind: 'status'; status: VaultStatusPanel }
   | { kind: 'ready'; empty: boolean };
 
-export const VAULT_STATUS_ACTION_KEYS: Readonly<Record<VaultStatusAction, TextKey>> = {
+export const VAULT_FIGURE = <VaultModuleIcon size={56} />;
+
+const VAULT_STATUS_ACTION_KEYS: Readonly<Record<VaultStatusAction, TextKey>> = {
   'recheck-connection': 'space.action.recheck-connection',
   'recheck-card': 'space.action.recheck-status',
   'verify-pin': 'assets.action.verify-pin',
@@ -111,6 +114,7 @@ export function vaultStatusPanel(
   { state, tone, busy, title, desc, action }: VaultStatusPanel,
   onAction?: (action: VaultStatusAction) => void,
   loading = false,
+  icon = VAULT_FIGURE,
 ) {
   return (
     <StatusCard
@@ -118,7 +122,7 @@ export function vaultStatusPanel(
       state={state}
       tone={tone}
       busy={busy}
-      icon={<VaultModuleIcon size={56} />}
+      icon={icon}
       title={lookup(title)}
       description={lookup(desc)}
       action={
@@ -131,8 +135,8 @@ export function vaultStatusPanel(
 }
 
 const RECHECKS = {
-  'recheck-connection': () => cvlClient.space.recheckConnection(),
-  'recheck-card': () => cvlClient.space.recheckStatus(),
+  'recheck-connection': () => recheckSpace('recheck-connection'),
+  'recheck-card': () => recheckSpace('recheck-status'),
   'recheck-vault': () => cvlClient.vault.recheck(),
 };
 

@@ -12,13 +12,14 @@ import {
   FlowPage,
   FlowResult,
   type FlowView,
+  FlowWait,
   nameErrorKey,
 } from '../files';
 import { Alert, Button, SPACE_STATE_TEXTS, spaceStatusToView, Verbatim, WorkspaceModuleIcon } from '../kit';
+import { useEntry } from '../lib/use-entry';
 import type { CopyPageProps } from './asset-export-page';
-import { FlowWait } from './flow-wait';
 import { openSpace, UNCHECKED, UNKNOWN } from './requests';
-import { useEntry, useHeldToken } from './use-held-token';
+import { useHeldToken } from './use-held-token';
 
 type Picked = Extract<VaultWorkPick, { state: 'picked' }>;
 
@@ -42,6 +43,8 @@ const WORK_COPY_VIEWS = {
   unknown: { title: 'assets.work.unknown.title', desc: 'assets.work.unknown.desc', tone: 'warning' },
 } satisfies Record<string, FlowView>;
 
+const SPACE_REFUSALS = ['space-not-open', 'uncertain', 'space-unavailable'];
+
 const FIGURE = <WorkspaceModuleIcon size={56} />;
 
 /** Puts a copy to work on onto the encrypted drive, which it opens if need be. */
@@ -64,9 +67,10 @@ export function WorkCopyPage({ assetId, assetName, onBack }: CopyPageProps) {
   });
 
   function refuse(reason: string) {
-    if (reason === 'not-ready' || reason === 'not-found') onBack();
-    else if (reason === 'space-not-open' || reason === 'uncertain' || reason === 'space-unavailable')
-      setStage({ kind: 'space-blocked', space: spaceAtom.get() });
+    if (reason === 'not-ready' || reason === 'not-found') return onBack();
+    const space = spaceAtom.get();
+    // The texts of an open drive would tell the refusal as good news.
+    if (SPACE_REFUSALS.includes(reason) && space.kind !== 'open') setStage({ kind: 'space-blocked', space });
     else setStage({ kind: reason === 'outside-space' ? 'outside' : 'failed' });
   }
 
@@ -186,6 +190,7 @@ export function WorkCopyPage({ assetId, assetName, onBack }: CopyPageProps) {
       case 'creating':
         return (
           <FlowWait
+            state={stage.kind}
             title={WAIT_TITLES[stage.kind]}
             description={lookup('assets.work.explain')}
             icon={FIGURE}

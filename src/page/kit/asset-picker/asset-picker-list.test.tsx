@@ -92,3 +92,18 @@ it('starts no second pick while one is prepared', () => {
   for (const row of screen.getAllByRole('button')) fireEvent.click(row);
   expect(onPick).not.toHaveBeenCalled();
 });
+
+it('draws only the first rows of a long folder, and finds its last', () => {
+  const assets = Array.from({ length: 2000 }, (_, at) => ({
+    id: `${at}`,
+    name: `n${at}`,
+    extension: '',
+    size: 0,
+  }));
+  render(
+    <AssetPickerList listing={{ ...ROOT, assets }} busy={false} onOpenFolder={vi.fn()} onPick={vi.fn()} />,
+  );
+  expect(rows().length).toBeLessThan(30);
+  search('n1999');
+  expect(rows()).toEqual(['n1999']);
+});

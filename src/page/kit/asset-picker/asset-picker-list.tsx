@@ -7,6 +7,7 @@ import { FileKindIcon, fileIconKind } from '../file-icons';
 import { ChevronRightIcon, SearchIcon } from '../icons';
 import { OutlineInput } from '../input/outline-input';
 import { Verbatim } from '../verbatim';
+import { useWindowedRows } from '../windowed/use-windowed-rows';
 import './asset-picker-list.css';
 
 /** What the picker reads of a folder of the vault. */
@@ -27,6 +28,8 @@ export interface AssetPickerListProps {
   onPick: (assetId: string) => void;
 }
 
+const ROW_HEIGHT = 52;
+
 /** A small browser of the vault's folders for picking one asset. */
 export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPickerListProps) {
   const search = useSearchText();
@@ -41,7 +44,7 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
   // the first row, unless the user has moved it.
   const line = useRef<HTMLParagraphElement>(null);
   const picker = useRef<HTMLDivElement>(null);
-  const rows = useRef<HTMLUListElement>(null);
+  const rows = useRef<HTMLDivElement>(null);
   const opening = useRef(false);
   useLayoutEffect(() => {
     if (!opening.current) return;
@@ -103,38 +106,56 @@ export function AssetPickerList({ listing, busy, onOpenFolder, onPick }: AssetPi
           {lookup(query ? 'conv.file.assets.no-match' : 'conv.file.assets.empty')}
         </p>
       ) : (
-        <ul ref={rows} className="cvl-asset-picker__list">
-          {folders.map(({ id, name }) => (
-            <li key={id}>
-              <button
-                type="button"
-                className="cvl-asset-picker__row"
-                disabled={busy}
-                onClick={() => open(id)}
-              >
-                <FileKindIcon kind="folder" width={36} height={36} />
-                <Verbatim className="cvl-asset-picker__name">{name}</Verbatim>
-                <ChevronRightIcon width={20} height={20} />
-              </button>
-            </li>
-          ))}
-          {assets.map(({ id, name, extension, size }) => (
-            <li key={id}>
-              <button
-                type="button"
-                className="cvl-asset-picker__row"
-                data-testid="add-file-asset"
-                disabled={busy}
-                onClick={() => onPick(id)}
-              >
-                <FileKindIcon kind={fileIconKind(extension)} width={36} height={36} />
-                <Verbatim className="cvl-asset-picker__name">{name}</Verbatim>
-                <span className="cvl-asset-picker__size cvl-numbers">{formatBytes(size)}</span>
-              </button>
-            </li>
-          ))}
-        </ul>
+        <div ref={rows} className="cvl-asset-picker__list">
+          <Rows entries={[...folders, ...assets]} busy={busy} onOpenFolder={open} onPick={onPick} />
+        </div>
       )}
     </div>
+  );
+}
+
+type Entry = PickerListing['folders' | 'assets'][number];
+
+/** Draws those near the view. */
+function Rows({
+  entries,
+  busy,
+  onOpenFolder,
+  onPick,
+}: Omit<AssetPickerListProps, 'listing'> & { entries: readonly Entry[] }) {
+  const [focused, setFocused] = useState(0);
+  const drawn = useWindowedRows({ count: entries.length, rowHeight: ROW_HEIGHT, keep: focused });
+  return (
+    <ul ref={drawn.listRef} style={{ height: drawn.height }}>
+      {drawn.rows.map(({ index, top }) => {
+        const entry = entries[index]!;
+        const asset = 'size' in entry ? entry : null;
+        return (
+          <li
+            key={entry.id}
+            aria-posinset={index + 1}
+            aria-setsize={entries.length}
+            style={{ top, height: ROW_HEIGHT }}
+          >
+            <button
+              type="button"
+              className="cvl-asset-picker__row"
+              data-testid={asset ? 'add-file-asset' : undefined}
+              disabled={busy}
+              onFocus={() => setFocused(index)}
+              onClick={() => (asset ? onPick(entry.id) : onOpenFolder(entry.id))}
+            >
+              <FileKindIcon kind={asset ? fileIconKind(asset.extension) : 'folder'} width={36} height={36} />
+              <Verbatim className="cvl-asset-picker__name">{entry.name}</Verbatim>
+              {asset ? (
+                <span className="cvl-asset-picker__size cvl-numbers">{formatBytes(asset.size)}</span>
+              ) : (
+                <ChevronRightIcon width={20} height={20} />
+              )}
+            </button>
+          </li>
+        );
+      })}
+    </ul>
   );
 }
