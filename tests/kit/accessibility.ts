@@ -8,6 +8,12 @@ const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
 
 /** What is wrong on the page as it stands, in words that lead to the place. */
 export async function faults(page: Page, within = 'body'): Promise<string[]> {
+  const found = await look(page, within);
+  // A dialog may have begun to open in the middle of the look.
+  return found.length === 0 ? found : look(page, within);
+}
+
+async function look(page: Page, within: string): Promise<string[]> {
   // What still fades in is paler than it will be.
   await page.waitForFunction(() =>
     document
