@@ -108,7 +108,7 @@ function compose(): void {
   });
 
   // The vault
-  const vault = createVault(context, { keyrings, space, tasks: tasks.service });
+  const vault = createVault(context, { card, keyrings, space, tasks: tasks.service });
 
   // The cloud space
   const cloud = createCloud(context, {

@@ -28,7 +28,10 @@ export function composeCloud(world: CloudWorld, tuning = QUICK) {
   const env = { installDir, serverUrl: world.serverUrl };
   const events = { publish: () => undefined as never };
   const freeBytesOf = async () => levers.freeBytes;
-  const vault = createVault({ env, pickers, desktop, events }, { keyrings, space, tasks, freeBytesOf });
+  const vault = createVault(
+    { env, pickers, desktop, events },
+    { card: { readPresence: async () => undefined }, keyrings, space, tasks, freeBytesOf },
+  );
   const session = () => world.session;
   const cloud = createCloud(
     { env, pickers, desktop },

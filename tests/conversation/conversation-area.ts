@@ -47,7 +47,7 @@ export function composeConversations(world: AreaWorld) {
 
   const vault = createVault(
     { env, pickers, desktop, events: { publish: () => undefined as never } },
-    { keyrings, space, tasks, freeBytesOf: async () => 2 ** 40 },
+    { card: world.watched.clientCard, keyrings, space, tasks, freeBytesOf: async () => 2 ** 40 },
   );
   const conversations = createConversations(
     {

@@ -111,12 +111,29 @@ describe('the status', () => {
     await vi.waitFor(() => expect(desk.rings.map(({ keys }) => keys.openCount())).toEqual([0, 0]), WAIT);
   });
 
+  it('makes no vault under a key that came after its card was left, and may be another account’s', async () => {
+    desk.setAccess(NO_CARD);
+    desk = await VaultDesk.start(encryption);
+    const { client } = encryption;
+    const recoveryKey = client.recoveryKey.bind(client);
+    vi.spyOn(client, 'recoveryKey').mockImplementationOnce(() => {
+      desk.setAccess(NO_CARD);
+      return recoveryKey();
+    });
+    await desk.open();
+    await desk.vault.dataArea.whileClosed(async () => undefined);
+    expect(desk.vaultFiles('')).toEqual([]);
+    expect(await desk.open()).toEqual({ kind: 'ready', empty: true });
+  });
+
   it('keeps a failure until somebody asks again, and tells whose fault it is', async () => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const [meta] = desk.vaultFiles('meta.enc');
     const sound = readFileSync(meta!);
     desk.setAccess(NO_CARD);
     truncateSync(meta!, 100);
     expect(await desk.open()).toEqual({ kind: 'read-failed' });
+    expect(warn).toHaveBeenCalledWith('[vault] 打开个人资产库失败 · VaultReadError:decrypt');
     writeFileSync(meta!, sound);
     desk.setAccess(VERIFIED);
     expect([vault.host.status(), vault.browser.labels()]).toEqual([
@@ -290,6 +307,21 @@ describe('an import', () => {
       await desk.tasks.control(desk.jobs()[1]!.id, 'cancel');
       await vi.waitFor(() => expect(desk.vaultFiles('partial')).toEqual([]), WAIT);
     });
+  });
+
+  it('tells a pulled card as that, although other work on the card puts the next presence read off', async () => {
+    const { program, watched } = encryption;
+    const thisDesk = desk;
+    watched.clientCard.onEvent(({ type }) => type === 'removed' && thisDesk.setAccess(NO_CARD));
+    const otherWork = barrier();
+    void watched.gm.batch(otherWork.pass);
+    onceAt(MIB, () => program.card.pull());
+    const result = await importAs(await desk.pick('a.bin', LONG), 'a');
+    otherWork.open();
+    await vi.waitFor(() => expect(watched.events.at(-1)?.type).toBe('removed'), WAIT);
+    program.card.insert();
+    await vi.waitFor(() => expect(watched.events.at(-1)?.type).toBe('inserted'), WAIT);
+    expect(result).toMatchObject({ state: 'interrupted' });
   });
 
   it('stops when the vault closes under it, and goes on in the next opening', async () => {

@@ -269,6 +269,16 @@ describe('a replacement', () => {
     expect([await digestOf(assetId), shelf.workFiles()]).toEqual([sm3Of('old'), []]);
   });
 
+  it('keeps the old content when the file is saved anew while the new one is read back', async () => {
+    const { assetId } = await shelf.add('a.txt', 'old');
+    const request = replacement('b.txt', 'new');
+    const onProgress = vi.fn(() => utimesSync(toNative(request.sourcePath), 1, 1));
+    // The first report is the encryption's.
+    onProgress.mockImplementationOnce(() => undefined);
+    expect(await told(replaceContent(library, assetId, request, { onProgress }))).toBe('source-unreadable');
+    expect([await digestOf(assetId), shelf.workFiles()]).toEqual([sm3Of('old'), []]);
+  });
+
   it('keeps both contents while it is unsure which snapshot a power cut would leave', async () => {
     const { assetId } = await shelf.add('a.txt', 'old');
     const { flushFolder } = windowsFiles;

@@ -61,6 +61,7 @@ export class VaultDesk {
         },
       },
       {
+        card: encryption.watched.clientCard,
         keyrings: { create: () => this.rings[this.rings.push(encryption.keyrings.create()) - 1]! },
         tasks,
         space: {

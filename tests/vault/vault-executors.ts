@@ -49,6 +49,7 @@ const vaultExecutors: JobsModule = ({
       },
     },
     {
+      card: { readPresence: async () => undefined },
       keyrings,
       tasks: {
         register,

@@ -114,6 +114,13 @@ export class CardPresenceHost {
     void this.tick();
   }
 
+  /** One more read between the planned ones; settles when what it found is published. */
+  async readNow(): Promise<void> {
+    if (!this.running) return;
+    this.service.requestQuery();
+    await this.pollOnce();
+  }
+
   tier(): PollTier {
     return this.governor.tier();
   }

@@ -79,6 +79,10 @@ export class RealCardSource implements SignalSource {
     this.host.resync();
   }
 
+  readNow(): Promise<void> {
+    return this.host.readNow();
+  }
+
   snapshot() {
     return this.host.rendererSnapshot();
   }

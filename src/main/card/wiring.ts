@@ -22,6 +22,8 @@ export interface ClientCard {
   gm: LastingSlots;
   /** Null with the development source: then there never is a card to work with. */
   real: { supervisor: NativeHostSupervisor; gate: NativeSessionGate; source: RealCardSource } | null;
+  /** A pulled card fails a call before anybody knows that it is gone. Once this has settled, the listeners know. */
+  readPresence(): Promise<void>;
   /** Calls the listener with each event of the real card, after it has left for the pages. */
   onEvent(listener: (event: RendererCardEvent) => void): void;
 }
@@ -75,6 +77,7 @@ export function assembleCard({ spawn, knobs, devSignals, toPages }: CardParts): 
     signals: real?.source ?? devSignals,
     gm,
     real,
+    readPresence: async () => real?.source.readNow(),
     onEvent: (listener) => void listeners.push(listener),
   };
 }

@@ -1,6 +1,5 @@
 import type { CardAccess } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
-import { asOneOperation } from '../gm/card-batches';
 import { verifyKeys } from './library/asset-reads';
 import { VaultReadError } from './library/errors';
 import type { VaultLibrary } from './library/vault-library';
@@ -13,7 +12,10 @@ export interface VaultLibraryHandle {
 
 export interface VaultHostDeps {
   access: () => CardAccess;
-  openLibrary: (serial: string) => Promise<VaultLibraryHandle>;
+  /** Once it has settled, `access` knows of a card that was pulled. */
+  readPresence: () => Promise<void>;
+  /** `isVerified`: whether that card is the verified one at the moment of asking. */
+  openLibrary: (serial: string, isVerified: () => boolean) => Promise<VaultLibraryHandle>;
   publish: (status: VaultStatus) => void;
 }
 
@@ -59,13 +61,9 @@ export class VaultHost {
     return this.library() && this.verifiedSerial();
   }
 
-  /**
-   * Since the work began. A pulled card fails a call before anybody knows that it is gone: unless the work succeeded,
-   * this waits for the presence read that follows every card operation.
-   */
+  /** Since the work began. Unless the work succeeded, a card that nobody has missed yet may be why. */
   async hasClosed(library: VaultLibrary, result?: { ok: boolean } | null): Promise<boolean> {
-    if (!result?.ok && this.library() === library)
-      await asOneOperation(library.ring.card, async () => undefined);
+    if (!result?.ok && this.library() === library) await this.deps.readPresence();
     return this.library() !== library;
   }
 
@@ -137,10 +135,11 @@ export class VaultHost {
         this.refresh();
       } else if (state.kind === 'ready') await state.handle.close();
     };
+    const isVerified = () => this.verifiedSerial() === serial;
     const opening: Opening = {
       serial,
       state: { kind: 'loading' },
-      done: this.deps.openLibrary(serial).then(
+      done: this.deps.openLibrary(serial, isVerified).then(
         (handle) => settle({ kind: 'ready', handle }),
         (error) => settle({ kind: error instanceof VaultReadError ? 'read-failed' : 'unknown' }),
       ),

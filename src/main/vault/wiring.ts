@@ -2,6 +2,7 @@ import type { Desktop } from '@corvel/desktop';
 import { log } from '@corvel/log';
 import { windowsFiles } from '@corvel/windows-files';
 import { VAULT_STATUS_TOPIC, type VaultStatus } from '#shared/vault';
+import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
 import type { GmKeyring } from '../gm/key-service';
 import type { Keyrings } from '../gm/wiring';
@@ -22,6 +23,7 @@ import { VaultPreviews } from './previews';
 import { VaultReplacer } from './replacer';
 import { vaultAssets } from './vault-assets';
 import type { VaultAssetsPort } from './vault-assets-port';
+import { errorCode } from './vault-fs';
 import { VaultHost, type VaultLibraryHandle } from './vault-host';
 import { VaultWorkCopies } from './work-copies';
 
@@ -35,6 +37,7 @@ export interface VaultContext extends Pick<ClientContext, 'pickers'> {
 }
 
 export interface VaultDeps {
+  card: Pick<ClientCard, 'readPresence'>;
   keyrings: Pick<Keyrings, 'create'>;
   space: Pick<ClientSpace, 'spaceMount'> & {
     host: Pick<SpacePort, 'cardAccess'> & { onAccessChange(listener: () => void): unknown };
@@ -68,12 +71,13 @@ export interface ClientVault {
 /** The vault, following card access, with its jobs registered. */
 export function createVault(
   { events, env, pickers, desktop }: VaultContext,
-  { keyrings, space, tasks, encryptCheckpointBytes, freeBytesOf = volumeFreeBytes }: VaultDeps,
+  { card, keyrings, space, tasks, encryptCheckpointBytes, freeBytesOf = volumeFreeBytes }: VaultDeps,
 ): ClientVault {
   const layoutOf = (serial: string) => vaultLayout(cardFolder(env.installDir, 'vault', serial));
   const host = new VaultHost({
     access: () => space.host.cardAccess(),
-    openLibrary: (serial) => openWithKeys(layoutOf(serial).root, keyrings.create()),
+    readPresence: () => card.readPresence(),
+    openLibrary: (serial, isVerified) => openWithKeys(layoutOf(serial).root, keyrings.create(), isVerified),
     publish: (status) => events.publish(VAULT_STATUS_TOPIC, status),
   });
   space.host.onAccessChange(() => host.refresh());
@@ -119,15 +123,24 @@ export function createVault(
 }
 
 /** The ring is this opening's own, and ends with it. */
-async function openWithKeys(root: string, ring: GmKeyring): Promise<VaultLibraryHandle> {
+async function openWithKeys(
+  root: string,
+  ring: GmKeyring,
+  mayCreate: () => boolean,
+): Promise<VaultLibraryHandle> {
   try {
-    const library = await openLibrary(root, ring);
+    const library = await openLibrary(root, ring, { mayCreate });
     return { library, close: () => library.close().then(() => void ring.keys.clear()) };
   } catch (error) {
     void ring.keys.clear();
-    log.warn('[vault] 打开个人资产库失败', error);
+    log.warn(`[vault] 打开个人资产库失败 · ${kindOfFailure(error)}`);
     throw error;
   }
+}
+
+function kindOfFailure(error: unknown): string {
+  if (!(error instanceof Error)) return 'unknown';
+  return `${error.name}:${errorCode(error) ?? (error as { reason?: string }).reason ?? ''}`;
 }
 
 async function volumeFreeBytes(folder: string): Promise<number> {

@@ -5,7 +5,7 @@ import { exists, unlinkIfExists } from '../vault-fs';
 import { Catalog } from './catalog';
 import { orLater, reconcile } from './clean-up';
 import { firstMeta } from './default-labels';
-import { VaultReadError } from './errors';
+import { VaultClosedError, VaultReadError } from './errors';
 import { Journal } from './journal';
 import { MetaStore } from './meta-store';
 import {
@@ -26,19 +26,19 @@ type Stored = Omit<LibraryParts, 'inTurn' | 'nowIso'>;
 
 /**
  * Opens the vault in this folder, or makes one where there is nothing of another. Fails with a `VaultReadError` when
- * its files can't be read; any other failure may pass.
+ * its files can't be read; any other failure may pass. `mayCreate` is asked when a new vault's key is registered.
  */
 export function openLibrary(
   root: string,
   ring: GmKeyring,
-  { nowIso = () => new Date().toISOString() } = {},
+  { nowIso = () => new Date().toISOString(), mayCreate = (): boolean => true } = {},
 ): Promise<VaultLibrary> {
   const inTurn = chains.get(root) ?? serialChain();
   chains.set(root, inTurn);
   return inTurn(async () => {
     const layout = vaultLayout(root);
     const header = await headerOf(layout);
-    const stored = await (header ? load(layout, ring, header) : create(layout, ring, nowIso()));
+    const stored = await (header ? load(layout, ring, header) : create(layout, ring, nowIso(), mayCreate));
     const library = new VaultLibrary({ ...stored, inTurn, nowIso });
     if (!header) return library;
     await orLater(() => stored.journal.saveCheck());
@@ -88,9 +88,16 @@ async function load(layout: VaultLayout, ring: GmKeyring, header: LibraryHeader)
 }
 
 /** The mark stands from before the first file until after the last, so that an interrupted creation begins again. */
-async function create(layout: VaultLayout, ring: GmKeyring, createdAt: string): Promise<Stored> {
+async function create(
+  layout: VaultLayout,
+  ring: GmKeyring,
+  createdAt: string,
+  mayCreate: () => boolean,
+): Promise<Stored> {
   const libraryId = newId('lib');
   const { keyId, wrapSelf } = await ring.keys.createKey({ purpose: 'asset-lib', objectRef: libraryId });
+  // If somebody else has signed in meanwhile the key is theirs, and this folder's card could never load it.
+  if (!mayCreate()) throw new VaultClosedError();
   const header: LibraryHeader = {
     format: LIBRARY_FORMAT,
     schemaVersion: VAULT_SCHEMA_VERSION,

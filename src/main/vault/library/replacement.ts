@@ -14,6 +14,8 @@ import {
   type EncryptOptions,
   encryptSource,
   type FileSource,
+  isSameStamp,
+  stampOf,
   type WriteRefusal,
   workFile,
 } from './work-files';
@@ -63,11 +65,12 @@ export async function replaceContent(
       onCheckpoint: onCheckpoint && ((reached) => onCheckpoint({ ...reached, fromVersion })),
     },
   );
-  if (written.ok && (await readsBack(library, written, path, onProgress))) {
-    return library.serial(() => switchContent(library, request, written, path));
-  }
-  await dropWorkFile(path);
-  return written.ok ? refuse('io-failed') : written;
+  if (!written.ok) return giveUp(path, written.reason);
+  if (!(await readsBack(library, written, path, onProgress))) return giveUp(path, 'io-failed');
+  // Reading back has taken as long as encrypting.
+  const stamp = await stampOf(request.sourcePath);
+  if (!stamp || !isSameStamp(stamp, written.stamp)) return giveUp(path, 'source-unreadable');
+  return library.serial(() => switchContent(library, request, written, path));
 }
 
 /** Whether the asset's content is newer than that version. */
@@ -111,13 +114,9 @@ async function switchContent(
   path: string,
 ): Promise<AssetResult<ReplaceRefusal>> {
   const before = library.asset(assetId);
-  const giveUp = async (reason: ReplaceRefusal) => {
-    await dropWorkFile(path);
-    return refuse(reason);
-  };
-  if (!before) return giveUp('not-found');
-  if (before.content.version !== version - 1) return giveUp('changed');
-  if (library.isBeingRead(assetId)) return giveUp('busy');
+  if (!before) return giveUp(path, 'not-found');
+  if (before.content.version !== version - 1) return giveUp(path, 'changed');
+  if (library.isBeingRead(assetId)) return giveUp(path, 'busy');
 
   const now = library.nowIso();
   const asset: AssetRecord = {
@@ -133,4 +132,9 @@ async function switchContent(
   await library.files.removeThumbnail(assetId).catch(() => undefined);
   await library.releaseKey(before.content.key.keyId);
   return { ok: true, asset };
+}
+
+async function giveUp(path: string, reason: ReplaceRefusal) {
+  await dropWorkFile(path);
+  return refuse(reason);
 }

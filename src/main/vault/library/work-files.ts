@@ -122,7 +122,9 @@ export async function encryptSource(
   { sourcePath, stamp }: FileSource,
   { assetId, version, path }: { assetId: string; version: number; path: string },
   { onProgress, onCheckpoint, resume, checkpointBytes }: EncryptOptions<ContentResume>,
-): Promise<{ ok: true; binding: ContentBinding; digest: ContentDigest } | Refusal<WriteRefusal>> {
+): Promise<
+  { ok: true; binding: ContentBinding; digest: ContentDigest; stamp: SourceStamp } | Refusal<WriteRefusal>
+> {
   const before = await stampOf(sourcePath);
   if (!before || !isSameStamp(before, stamp ?? before)) return refuse('source-unreadable');
   if (before.size > LIMITS.maxFileBytes) return refuse('too-large');
@@ -157,7 +159,7 @@ export async function encryptSource(
   if (after && !isSameStamp(before, after)) await dropWorkFile(path);
   if (!after || !isSameStamp(before, after)) return refuse('source-unreadable');
   if (end.status === 'rejected') return refuse(writeRefusalOf(end.reason));
-  return { ok: true, binding, digest: digestOf(end.value) };
+  return { ok: true, binding, digest: digestOf(end.value), stamp: before };
 }
 
 /** Within the vault's turn: moves the work file into place and commits the record that names it, or leaves neither. */
