@@ -352,7 +352,7 @@ describe('a replacement', () => {
     expect([(await resume(1))?.status, await digestOf(id)]).toEqual(['completed', sm3Of('new')]);
   });
 
-  it('loses its part in a pause, and never passes for done because a later one was', async () => {
+  it('loses its part in a pause', async () => {
     const { id } = await desk.add('a.bin');
     controlAt(2 * MIB, 'pause');
     expect(await replace(id, 'b.bin', LONG)).toEqual({ state: 'interrupted' });
@@ -360,9 +360,25 @@ describe('a replacement', () => {
       'tasks.reason.paused-encrypting',
       [],
     ]);
-    await replace(id, 'c.bin', 'later');
-    expect([(await resume())?.status, await digestOf(id)]).toEqual(['needs-action', sm3Of('later')]);
   });
+
+  it.each([
+    ['the same bytes', 'first', 'kept', 'completed'],
+    ['the same bytes', 'first', 'deleted', 'completed'],
+    ['other bytes of that size', 'later', 'kept', 'needs-action'],
+    ['another size', 'the last', 'deleted', 'needs-action'],
+  ])(
+    'that a later one has overtaken with %s (%s), its file %s, is %s',
+    async (_what, later, file, status) => {
+      const { id } = await desk.add('a.bin');
+      controlAt('first'.length, 'pause');
+      await replace(id, 'b.bin', 'first');
+      await replace(id, 'c.bin', later);
+      if (file === 'deleted') rmSync(join(desk.home, 'b.bin'));
+      expect([(await resume())?.status, await digestOf(id)]).toEqual([status, sm3Of(later)]);
+      expect(vault.assets.assetForSend(id)?.version).toBe(2);
+    },
+  );
 
   it('whose outcome is unknown holds the asset until somebody has looked', async () => {
     const { id } = await desk.add('a.txt');

@@ -31,7 +31,7 @@ export interface IntakeIntent extends PickedSource {
 /** What sets one kind apart. */
 export interface Intake<Intent, Resume> {
   /** The outcome, where the vault already decides it. */
-  settled(library: VaultLibrary, intent: Intent): TaskOutcome | null;
+  settled(library: VaultLibrary, intent: Intent): Promise<TaskOutcome | null>;
   encrypt(
     library: VaultLibrary,
     intent: Intent,
@@ -83,7 +83,7 @@ export function intakeWork<Intent extends IntakeIntent, Resume>(
     checkResult: async ({ intent }) => {
       const library = libraryOfJob(deps.vault, intent);
       if (!library) return 'unknown';
-      if (intake.settled(library, intent)?.kind !== 'completed') return 'not-done';
+      if ((await intake.settled(library, intent))?.kind !== 'completed') return 'not-done';
       intake.onFoundDone?.(intent);
       deps.vault.notifyChanged();
       return 'completed';
@@ -101,7 +101,7 @@ async function run<Intent extends IntakeIntent, Resume>(
   const { size, mtimeMs, token } = intent;
   const library = libraryOfJob(vault, intent);
   if (!library) return needsAction('not-ready');
-  const settled = intake.settled(library, intent);
+  const settled = await intake.settled(library, intent);
   if (settled) return settled;
   if (!(await sources.isUnchanged(intent))) return needsAction('source-changed');
   const noRoom = await admission.refusalOf(size, intent.opId);

@@ -3,6 +3,7 @@ import { fileNameOf } from '#shared/vault-names';
 import { executorOf, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
 import { type IntakeDeps, type IntakeIntent, intakeWork, runToItsEnd } from './intake-job';
 import { needsAction, takeFailure } from './job-failures';
+import { checkCopy } from './library/asset-reads';
 import { checkReplace, type ReplaceResume, replaceContent } from './library/replacement';
 import type { VaultLibrary } from './library/vault-library';
 import { newToken, PerOpening } from './per-opening';
@@ -85,7 +86,7 @@ export class VaultReplacer {
 
   replaceExecutor(): TaskExecutor {
     const work = intakeWork<VaultReplaceIntent, ReplaceResume>(this.deps, {
-      settled,
+      settled: (library, intent) => this.settled(library, intent),
       encrypt: (library, { assetId, opId, source }, file, options) =>
         replaceContent(library, assetId, { ...file, opId, provenance: source }, options),
       keepsPart: false,
@@ -93,15 +94,17 @@ export class VaultReplacer {
     });
     return executorOf('vault-replace', work);
   }
-}
 
-function settled(
-  library: VaultLibrary,
-  { assetId, fromVersion, opId }: VaultReplaceIntent,
-): TaskOutcome | null {
-  const check = checkReplace(library, assetId, fromVersion);
-  if (check.state === 'unchanged') return null;
-  if (check.state === 'not-found') return needsAction('not-found');
-  // Another file has come in since: this one must neither pass for saved nor go over the newer.
-  return check.asset.content.replacedByOp === opId ? { kind: 'completed' } : needsAction('io-failed');
+  /** Where another file has come in since, this one must neither pass for saved nor go over the newer. */
+  private async settled(library: VaultLibrary, intent: VaultReplaceIntent): Promise<TaskOutcome | null> {
+    const check = checkReplace(library, intent.assetId, intent.fromVersion);
+    if (check.state === 'unchanged') return null;
+    if (check.state === 'not-found') return needsAction('not-found');
+    if (check.asset.content.size !== intent.size) return needsAction('io-failed');
+    // The user may have deleted the file by now: then its size is all that there is to go by.
+    const isAnother =
+      (await this.deps.sources.isUnchanged(intent)) &&
+      (await checkCopy(library, intent.assetId, intent.path)) === 'different';
+    return isAnother ? needsAction('io-failed') : { kind: 'completed' };
+  }
 }

@@ -109,7 +109,7 @@ async function readsBack(
 
 async function switchContent(
   library: VaultLibrary,
-  { opId, provenance }: ReplaceRequest,
+  { provenance }: ReplaceRequest,
   { binding: { assetId, version, key }, digest }: Written,
   path: string,
 ): Promise<AssetResult<ReplaceRefusal>> {
@@ -121,7 +121,7 @@ async function switchContent(
   const now = library.nowIso();
   const asset: AssetRecord = {
     ...before,
-    content: { version, ...digest, key, replacedAt: now, replacedFrom: provenance, replacedByOp: opId },
+    content: { version, ...digest, key, replacedAt: now, replacedFrom: provenance },
     thumbnail: { state: 'none', version: before.thumbnail.version },
     updatedAt: now,
   };

@@ -95,8 +95,6 @@ export interface ContentRecord extends ContentDigest {
   key: StoredKey;
   replacedAt?: string;
   replacedFrom?: ProvenanceKind;
-  /** Tells an interrupted replacement whether the newer content is its own. */
-  replacedByOp?: string;
 }
 
 export interface AssetRecord {
