@@ -1,41 +1,44 @@
+import { lookup } from '@corvel/i18n';
 import { MIB } from '#shared/storage-sizes';
 import type { VaultStatus } from '#shared/vault';
 import type { Answers } from '../../runtime/bridge-stand-in';
 import { manyFiles, SAMPLE_SOURCE, sampleVault } from '../sample-vault';
 import type { Scene, Section } from '../section';
+import { never, pause, type Step, walk } from '../walk';
 
-/** The scene's first steps: each presses the element that the selector finds, once it is there; "open" twice. */
-function walk(steps: readonly string[]): void {
-  const [step, ...rest] = steps;
-  if (step === undefined) return;
-  const selector = step.replace(/^open /, '');
-  const element = document.querySelector<HTMLElement>(selector);
-  if (element && selector === step) element.click();
-  else element?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
-  // In a low window a row is drawn only once the view comes near it.
-  if (!element)
-    document.querySelector('.cvl-app-shell__content:has(.cvl-asset-card[data-kind])')?.scrollBy(0, 100);
-  setTimeout(() => walk(element ? rest : steps), 20);
-}
+/** Clicks a row of the folder, or double-clicks it. In a low window it is drawn only once the view comes near it. */
+const onRow =
+  (fileName: string, type: 'click' | 'dblclick'): Step =>
+  async () => {
+    const find = () => document.querySelector(`[data-testid="vault-folder-page"] [title="${fileName}"]`);
+    while (!find()) {
+      document.querySelector('.cvl-app-shell__content:has(.cvl-asset-card[data-kind])')?.scrollBy(0, 100);
+      await pause(20);
+    }
+    find()?.dispatchEvent(new MouseEvent(type, { bubbles: true }));
+  };
 
-const scene = (steps: readonly string[], answers: Answers = {}): Scene => ({
+const scene = (steps: readonly Step[], answers: Answers = {}): Scene => ({
   module: 'vault',
   answers: () => ({ ...sampleVault(), ...answers }),
   prepare: () => walk(steps),
 });
 
 const blocked = (status: VaultStatus) => scene([], { 'vault.status': () => status });
-const never = () => new Promise<never>(() => undefined);
 
-const FOLDER = ['[data-testid="vault-home-page"] .cvl-page-section__action button'];
-const TABLE = [...FOLDER, '.cvl-view-switch__button:last-child'];
-const detail = (fileName: string) => [...FOLDER, `open [title="${fileName}"]`];
+const FOLDER: Step[] = ['assets.home.view-all'];
+const TABLE: Step[] = [...FOLDER, `[aria-label="${lookup('assets.view.list')}"]`];
+const detail = (fileName: string) => [...FOLDER, onRow(fileName, 'dblclick')];
 const LEASE = detail('房屋租赁合同.pdf');
-const SUBMIT = 'form [type="submit"]';
-const IMPORT = ['[data-testid="vault-import-open"]', '[data-testid="import-source-local"]'];
-const REPLACE = [...LEASE, '[data-testid="vault-detail-replace"]', '[data-testid="replace-source-local"]'];
-const EXPORT = [...LEASE, '[data-testid="vault-detail-export"]'];
-const WORK = [...LEASE, '[data-testid="vault-detail-work"]'];
+const SUBMIT = '[type="submit"]';
+const IMPORT: Step[] = ['[data-testid="vault-import-open"]', '[data-testid="import-source-local"]'];
+const REPLACE: Step[] = [
+  ...LEASE,
+  '[data-testid="vault-detail-replace"]',
+  '[data-testid="replace-source-local"]',
+];
+const EXPORT: Step[] = [...LEASE, '[data-testid="vault-detail-export"]'];
+const WORK: Step[] = [...LEASE, '[data-testid="vault-detail-work"]'];
 
 export const section: Section = {
   title: 'Vault',
@@ -61,9 +64,9 @@ export const section: Section = {
     },
     cards: scene(FOLDER),
     table: scene(TABLE),
-    'quick-view': scene([...FOLDER, '[title="全家福2026.jpg"]']),
-    'empty-folder': scene([...FOLDER, 'open [title="Foods"]']),
-    'new-folder': scene([...FOLDER, '.cvl-folder-tools > .cvl-button']),
+    'quick-view': scene([...FOLDER, onRow('全家福2026.jpg', 'click')]),
+    'empty-folder': scene([...FOLDER, onRow('Foods', 'dblclick')]),
+    'new-folder': scene([...FOLDER, 'assets.action.new-folder']),
     '100-rows': { ...scene(FOLDER), answers: () => sampleVault(manyFiles(100)) },
     '10000-rows': { ...scene(FOLDER), answers: () => sampleVault(manyFiles(10_000)) },
     pdf: scene(LEASE),
