@@ -6,7 +6,7 @@ import {
 } from '@corvel/account-host';
 import { AccountClient } from '@corvel/client-workflows';
 import type { AccountActionResult, AccountStateView } from '#shared/account';
-import { fieldOf, strOf } from '../handlers/frame';
+import { fieldOf, strOf } from '../fields';
 import type { AccountPort } from './account-port';
 import {
   classifyAccountError,

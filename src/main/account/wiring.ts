@@ -10,6 +10,7 @@ import { log } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
 import type { AccountStateView } from '#shared/account';
 import type { ClientContext } from '../context';
+import { errorCode } from '../file-errors';
 import { AccountHost } from './account-host';
 import type { AccountPort } from './account-port';
 import { MockAccountHost } from './mock-account-host';
@@ -51,7 +52,7 @@ function resolveInstallationId(userDataDir: string, codec: ProtectedStorageCodec
     if (installationId) return installationId;
     problem = diagnostic;
   } catch (error) {
-    problem = (error as NodeJS.ErrnoException).code ?? 'write-failed';
+    problem = errorCode(error) ?? 'write-failed';
   }
   log.warn(`[client] installation id for this run only: ${problem}`);
   return randomUUID();

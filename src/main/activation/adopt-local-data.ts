@@ -1,5 +1,6 @@
 import { log } from '@corvel/log';
 import { type WindowsFiles, windowsFiles } from '@corvel/windows-files';
+import { ifExists } from '../file-errors';
 import type { DataAreas } from '../recovery/data-area';
 import { serialChain } from '../serial-chain';
 import { cardFolder, deriveCardScopeId } from '../workspace/card-scope';
@@ -133,11 +134,6 @@ export class LocalData {
 
   /** Null: no such folder. */
   private async entriesOf(area: CardScopedArea, cardSn: string): Promise<string[] | null> {
-    try {
-      return await this.files.readdir(cardFolder(this.installDir, area, cardSn));
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-      throw error;
-    }
+    return ifExists(this.files.readdir(cardFolder(this.installDir, area, cardSn)), null);
   }
 }

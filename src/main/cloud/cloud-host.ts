@@ -11,9 +11,9 @@ import type {
 import { cloudNameProblem } from '#shared/cloud-names';
 import type { AreaCheck } from '#shared/recovery';
 import { GmKeyError } from '../gm/key-error';
+import { failed } from '../results';
 import type { ServerApiResult } from '../server-api/server-api-client';
 import { isCardFailure } from '../transfer/outcomes';
-import { failed } from '../vault/results';
 import type { CloudClient, SealedName } from './cloud-client';
 import type { CloudScope, CurrentScope } from './cloud-scope';
 

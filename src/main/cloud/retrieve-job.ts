@@ -1,10 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { windowsFiles } from '@corvel/windows-files';
+import { ifExists } from '../file-errors';
 import { cipherSizeOf } from '../gm/object-format';
-import { executorOf, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
+import { executorOf, needsAction, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
 import { decryptToFile, partFileOf } from '../transfer/decrypt-download';
-import { dropTemporary, needsAction, outcomeOfError } from '../transfer/outcomes';
-import { ifExists, unlinkIfExists } from '../vault/vault-fs';
+import { dropTemporary, outcomeOfError } from '../transfer/outcomes';
+import { unlinkIfExists } from '../vault/vault-fs';
 import type { CloudFile } from './cloud-scope';
 import {
   CipherFetch,

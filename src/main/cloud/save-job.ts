@@ -1,7 +1,13 @@
-import { randomBytes } from 'node:crypto';
-import { executorOf, type TaskCheckResult, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
+import { newToken } from '../new-token';
+import {
+  executorOf,
+  needsAction,
+  type TaskCheckResult,
+  type TaskExecutor,
+  type TaskOutcome,
+} from '../task/task-executor';
 import { decryptIntoVault } from '../transfer/decrypt-download';
-import { needsAction, outcomeOfError } from '../transfer/outcomes';
+import { outcomeOfError } from '../transfer/outcomes';
 import type { CloudFile } from './cloud-scope';
 import {
   CipherFetch,
@@ -42,7 +48,7 @@ async function runSaveToVaultTask(deps: CloudJobDeps, context: SaveContext): Pro
   const fetch = new CipherFetch(deps, context, 'cloud-asset');
   const stop = await fetch.fetchCipher();
   if (stop) return stop;
-  const opId = context.checkpoint?.opId ?? `cimp-${randomBytes(12).toString('hex')}`;
+  const opId = context.checkpoint?.opId ?? newToken('cimp');
   await fetch.save({ opId });
   const request = { opId, name, folderId, fileName, source: 'cloud', ref: nodeId } as const;
   return decryptIntoVault(context, await fetch.download(scope), deps.assets, request);

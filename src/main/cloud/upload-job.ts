@@ -4,8 +4,10 @@ import type { ServerApiReason } from '@corvel/contract';
 import { readExactly, windowsPath } from '@corvel/windows-files';
 import { reading } from '../gm/files';
 import { cipherSizeOf } from '../gm/object-format';
+import { stampOf } from '../source-stamp';
 import {
   executorOf,
+  needsAction,
   type TaskCheckResult,
   type TaskContext,
   type TaskExecutor,
@@ -18,8 +20,7 @@ import {
   type SendSource,
   sourceUnchanged,
 } from '../transfer/encrypt-for-sending';
-import { dropTemporary, isUnreachable, needsAction, outcomeOfError, stopOutcome } from '../transfer/outcomes';
-import { stampOf } from '../vault/library/work-files';
+import { dropTemporary, isUnreachable, outcomeOfError, stopOutcome } from '../transfer/outcomes';
 import type { CloudUploadSession } from './cloud-client';
 import type { CloudScope } from './cloud-scope';
 import type { CloudJobDeps } from './job-deps';

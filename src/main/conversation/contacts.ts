@@ -8,13 +8,14 @@ import type {
   RequestCheckResult,
   SearchResult,
 } from '#shared/conversation';
+import { compareTexts } from '../compare-texts';
+import { failed } from '../results';
 import type { ConversationHost } from './conversation-host';
-import { compareTexts } from './message-reads';
 import type { RelationshipActions, RelationshipChange } from './relationship-actions';
 import type { RelationshipView } from './relationship-client';
 import type { RelationshipSnapshot } from './relationship-sync';
 import type { RemarkStore } from './remark-store';
-import { failed, NOT_READY } from './results';
+import { NOT_READY } from './results';
 
 export interface ContactsDeps {
   host: Pick<ConversationHost, 'ready' | 'onDataChanged'>;

@@ -16,12 +16,13 @@ import type {
   ProfileSaveResult,
 } from '#shared/profile';
 import type { CardAccess } from '#shared/space';
+import { failed } from '../results';
 import { conversationStatusOf } from './conversation-status';
 import type { MessageService } from './message-service';
 import type { ProfileService } from './profile-service';
 import type { RelationshipSnapshot, RelationshipSync } from './relationship-sync';
 import type { RemarkStore } from './remark-store';
-import { failed, NOT_READY } from './results';
+import { NOT_READY } from './results';
 
 export interface ConversationHostDeps {
   userId(): string | null;

@@ -9,11 +9,11 @@ import type {
   VaultSaveResult,
 } from '#shared/conversation';
 import { cipherSizeOf } from '../gm/object-format';
+import { newToken } from '../new-token';
 import type { Pickers } from '../pickers';
+import { failed } from '../results';
 import { locateTarget } from '../vault/import-source';
-import { newToken } from '../vault/per-opening';
 import { type FileJobDeps, type Jobs, submitAndWait } from './file-jobs';
-import { failed } from './results';
 import type { ConvSaveFileIntent } from './save-file-job';
 import { isSameScope, type ScopeOf } from './scope';
 

@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { windowsPath } from '@corvel/windows-files';
 import {
   FILE_MAX_BYTES,
@@ -8,10 +8,11 @@ import {
   type SendResult,
 } from '#shared/conversation';
 import { splitFileName } from '#shared/vault-names';
+import { newToken } from '../new-token';
 import type { Pickers } from '../pickers';
-import { isSameFile } from '../vault/picked-sources';
+import { failed } from '../results';
+import { isSameFile } from '../vault/import-source';
 import { type FileJobDeps, inspectForSend, type Jobs, submitAndWait } from './file-jobs';
-import { failed } from './results';
 import { perScope, type ScopeOf } from './scope';
 import type { ConvSendFileIntent } from './send-file-job';
 
@@ -123,7 +124,7 @@ export class FileSends {
 }
 
 function keep(picks: Map<string, Picked>, picked: Picked): PickedForSend {
-  const token = `fs-${randomBytes(12).toString('hex')}`;
+  const token = newToken('fs');
   picks.set(token, picked);
   const { name: fileName, size, place: source } = picked;
   return { state: 'picked', token, fileName, extension: splitFileName(fileName).ext, size, source };

@@ -1,6 +1,7 @@
 import { isCount } from '@corvel/contract';
 import { log } from '@corvel/log';
 import type { ConversationEntry, TimelineItem, TimelinePage } from '#shared/conversation';
+import { compareTexts } from '../compare-texts';
 import { takeIn } from './inbox-sync';
 import { countBelow, type LocalMessage, type LocalMessages, recordAt } from './local-message';
 import type { Desk, Mailboxes, Thread } from './mailbox';
@@ -171,9 +172,4 @@ function unreadOf({ summary, inbox }: Thread, records: LocalMessages, readMark: 
   if ((records.at(-1)?.seq ?? 0) < summary.lastSeq && !inbox.has(summary.lastSeq)) return null;
   const newer = [...records.slice(countBelow(records, readMark + 1)), ...inbox.values()];
   return new Set(newer.filter(({ seq, fromMe }) => seq > readMark && !fromMe).map(({ seq }) => seq)).size;
-}
-
-/** By code units, as ids and times are ordered. */
-export function compareTexts(a: string, b: string): number {
-  return Number(a > b) - Number(a < b);
 }

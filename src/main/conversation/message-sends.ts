@@ -11,11 +11,12 @@ import {
 import type { TaskStatus } from '#shared/tasks';
 import { GmKeyError } from '../gm/key-error';
 import { MESSAGE_SUITE } from '../gm/message-seal';
+import { failed } from '../results';
 import { localMessageOf, type MessageContent } from './local-message';
 import type { Desk, Mailbox, Mailboxes, OpenSend } from './mailbox';
 import type { MessageClient, MessageHead } from './message-client';
 import type { SealedPayload } from './message-crypto';
-import { failed, notDone } from './results';
+import { notDone } from './results';
 
 /** How a file's job shows in its conversation while it isn't at work here; null: not at all. */
 const JOB_STATES: Record<TaskStatus, PendingSend['state'] | null> = {

@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import {
   type AvatarChange,
   type MyProfileRead,
@@ -15,9 +14,11 @@ import {
   type ProfileTexts,
 } from '#shared/profile';
 import { atMost } from '../at-most';
+import { newToken } from '../new-token';
+import { failed } from '../results';
 import type { Answer } from './conversation-api';
 import type { OwnProfile, ProfileClient, ProfileSave, ServerProfile } from './profile-client';
-import { failed, NOT_READY } from './results';
+import { NOT_READY } from './results';
 import { perScope, type ScopeOf } from './scope';
 
 const PEER_READS_AT_ONCE = 6;
@@ -109,7 +110,7 @@ export class ProfileService {
     if (!avatar) return { ...failed('invalid'), field: 'avatar' };
 
     const { own, news } = cache;
-    const save = { saveId: `ps-${randomBytes(12).toString('hex')}`, expectedRev: own.profile.rev };
+    const save = { saveId: newToken('ps'), expectedRev: own.profile.rev };
     const answer = await this.deps.client.save({ ...save, ...(texts as ProfileTexts), avatar });
     if (cache !== this.cache()) return failed('not-ready');
     if (answer.ok) {

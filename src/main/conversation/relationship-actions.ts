@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerApiReason } from '@corvel/contract';
 import type { Attempt, ConversationRefusal, RequestAnswer } from '#shared/conversation';
+import { failed } from '../results';
 import type { Answer } from './conversation-api';
 import type { Person, RelationshipClient, RelationshipView } from './relationship-client';
 import type { RelationshipSync } from './relationship-sync';
-import { failed, notDone } from './results';
+import { notDone } from './results';
 import { perScope, type ScopeOf } from './scope';
 
 /** After these the request has certainly not reached the service. */

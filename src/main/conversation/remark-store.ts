@@ -3,11 +3,11 @@ import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { normalizeRemark, type RemarkSaveResult } from '#shared/conversation';
 import type { GmKeyring } from '../gm/key-service';
 import { LocalKeyFileError, LocalKeyLostError, LocalSealer } from '../gm/local-sealer';
+import { failed } from '../results';
 import { serialChain } from '../serial-chain';
 import { exists, listDir } from '../vault/vault-fs';
 import { fieldsOf } from './conversation-api';
 import { MessageStore, READ_MARKS_PREFIX } from './message-store';
-import { failed } from './results';
 import { type AreaFiles, DAMAGED, moveAside, SealedJson } from './sealed-json';
 
 const CONTEXT = 'cvl-conv-remarks-v2';

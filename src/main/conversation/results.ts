@@ -1,7 +1,5 @@
 import type { ServerApiReason } from '@corvel/contract';
-import { failed } from '../vault/results';
-
-export { failed };
+import { failed } from '../results';
 
 export const NOT_READY = Object.freeze({ ok: false, reason: 'not-ready' } as const);
 

@@ -1,16 +1,17 @@
 import { windowsFiles, windowsPath, writeFully } from '@corvel/windows-files';
 import { sm3OfFile } from '../gm/decrypt-file';
 import { fileContentContext } from '../gm/message-seal';
+import { stampOf } from '../source-stamp';
 import {
   executorOf,
+  needsAction,
   type TaskCheckResult,
   type TaskContext,
   type TaskExecutor,
   type TaskOutcome,
 } from '../task/task-executor';
 import { type Download, decryptIntoVault, decryptToFile, partFileOf } from '../transfer/decrypt-download';
-import { dropTemporary, needsAction, outcomeOfError, stopOutcome } from '../transfer/outcomes';
-import { stampOf } from '../vault/library/work-files';
+import { dropTemporary, outcomeOfError, stopOutcome } from '../transfer/outcomes';
 import { exists, unlinkIfExists } from '../vault/vault-fs';
 import { type FileJobDeps, patiently } from './file-jobs';
 import type { StoredFile } from './local-message';

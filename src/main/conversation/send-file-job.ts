@@ -14,17 +14,18 @@ import {
   sealWithKey,
 } from '../gm/message-seal';
 import { cipherSizeOf } from '../gm/object-format';
+import { type SourceStamp, stampOf } from '../source-stamp';
 import {
   executorOf,
+  needsAction,
   type TaskCheckResult,
   type TaskContext,
   type TaskExecutor,
   type TaskOutcome,
 } from '../task/task-executor';
 import { type EncryptionResume, encryptForSending } from '../transfer/encrypt-for-sending';
-import { dropTemporary, needsAction, outcomeOfError, stopOutcome } from '../transfer/outcomes';
-import { type SourceStamp, stampOf } from '../vault/library/work-files';
-import { isSameFile } from '../vault/picked-sources';
+import { dropTemporary, outcomeOfError, stopOutcome } from '../transfer/outcomes';
+import { isSameFile } from '../vault/import-source';
 import { type FileJobDeps, inspectForSend, patiently } from './file-jobs';
 import type { StoredFile } from './local-message';
 import type { Desk, OpenSend } from './mailbox';

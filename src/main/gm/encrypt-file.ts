@@ -1,5 +1,6 @@
 import type { FileHandle } from 'node:fs/promises';
 import { windowsFiles } from '@corvel/windows-files';
+import { ifExists } from '../file-errors';
 import { checkSize, creating, fileSink, objectSource, plainSource, reading, sizeOf } from './files';
 import {
   encryptCore,
@@ -204,10 +205,7 @@ function fits({ plainLength, unitsDone }: Checkpoint, length: number): boolean {
 
 /** null when the file is missing or holds less than the checkpoint says. */
 async function openBegun(path: string, { unitsDone }: Checkpoint): Promise<FileHandle | null> {
-  const file = await windowsFiles.open(path, 'r+').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });
+  const file = await ifExists(windowsFiles.open(path, 'r+'), null);
   if (!file) return null;
   try {
     const end = positionOf(unitsDone);

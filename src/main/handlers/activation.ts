@@ -1,6 +1,7 @@
 import type { ActivationHost } from '../activation/activation-host';
+import { fieldOf, strOf } from '../fields';
 import type { ClientSpace } from '../space/client-space';
-import { fieldOf, type Handlers, strOf } from './frame';
+import type { Handlers } from './frame';
 
 interface ActivationHosts {
   /** Asked at each call: the host is another one once the application is ready. */

@@ -1,7 +1,8 @@
 import type { Desktop } from '@corvel/desktop';
 import { isSiteLinkKey, siteUrl } from '#shared/site-links';
+import { fieldOf } from '../fields';
 import { exportSupportInfo } from '../support/support-export';
-import { fieldOf, type Handlers } from './frame';
+import type { Handlers } from './frame';
 
 type AppHosts = Pick<Desktop, 'app' | 'shell' | 'dialogs' | 'windows'>;
 

@@ -1,7 +1,8 @@
 import { cloudTaskOf } from '../cloud/cloud-task';
 import type { ClientCloud } from '../cloud/wiring';
+import { fieldOf, strOf } from '../fields';
 import type { TaskCenter } from '../task/task-executor';
-import { fieldOf, type Handlers, strOf } from './frame';
+import type { Handlers } from './frame';
 
 /** The field in its text form; the empty text when it is absent or null. */
 const textOf = (params: unknown, name: string) => String(fieldOf(params, name) ?? '');

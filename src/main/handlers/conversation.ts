@@ -1,10 +1,11 @@
 import { isCount } from '@corvel/contract';
 import { type FilePlace, REQUEST_ANSWERS } from '#shared/conversation';
 import type { AvatarChange } from '#shared/profile';
-import { failed } from '../conversation/results';
 import type { ClientConversations } from '../conversation/wiring';
+import { fieldOf, strOf, textOrNull, tokenOf } from '../fields';
+import { failed } from '../results';
 import type { SpacePort } from '../space/client-space';
-import { fieldOf, type Handlers, strOf, textOrNull, tokenOf } from './frame';
+import type { Handlers } from './frame';
 
 export function conversationHandlers(
   { host, contacts, fileSends, fileSaves }: ClientConversations,

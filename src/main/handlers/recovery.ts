@@ -1,6 +1,7 @@
 import { RECOVERY_PROBLEM_TYPES, RECOVERY_SMS_CODE_RE, type RecoveryApplication } from '#shared/recovery';
+import { strOf } from '../fields';
 import type { DataRecovery } from '../recovery/wiring';
-import { type Handlers, strOf } from './frame';
+import type { Handlers } from './frame';
 
 const CLIENT_REQUEST_ID = /^[A-Za-z0-9_-]{8,64}$/;
 

@@ -2,8 +2,9 @@ import { log } from '@corvel/log';
 import { CARD_PIN_RE } from '#shared/card-pin';
 import type { AccountPort } from '../account/account-port';
 import type { CardSettings } from '../activation/activation-host';
+import { strOf } from '../fields';
 import type { ClientSpace, SpacePort } from '../space/client-space';
-import { type Handlers, strOf } from './frame';
+import type { Handlers } from './frame';
 
 export interface SettingsHosts {
   account: () => Pick<AccountPort, 'logout'>;

@@ -1,6 +1,7 @@
+import { fieldOf, strOf } from '../fields';
 import type { SpaceCapacityService } from '../space/capacity-service';
 import type { SpaceHost } from '../space/space-host';
-import { fieldOf, type Handlers, strOf } from './frame';
+import type { Handlers } from './frame';
 
 interface SpaceHosts {
   host: SpaceHost;

@@ -1,6 +1,7 @@
 import { TASK_ACTIONS } from '#shared/tasks';
+import { strOf } from '../fields';
 import type { TaskService } from '../task/task-service';
-import { type Handlers, strOf } from './frame';
+import type { Handlers } from './frame';
 
 export function taskHandlers(tasks: Pick<TaskService, 'snapshot' | 'control'>): Handlers<'tasks'> {
   return {

@@ -1,8 +1,9 @@
 import type { AssetChange } from '#shared/vault';
 import { PREVIEW_KINDS } from '#shared/vault-preview';
+import { fieldOf, strOf, textOrNull, tokenOf } from '../fields';
 import type { SpacePort } from '../space/client-space';
 import type { ClientVault } from '../vault/wiring';
-import { fieldOf, type Handlers, strOf, textOrNull, tokenOf } from './frame';
+import type { Handlers } from './frame';
 
 const NOT_FOUND = { state: 'failed', reason: 'not-found' } as const;
 const NO_ASSET = { ok: false, reason: 'not-found' } as const;

@@ -7,6 +7,7 @@ import { isFinished } from '#shared/tasks';
 import { serialChain } from '../serial-chain';
 import {
   executorOf,
+  needsAction,
   type TaskCenter,
   type TaskContext,
   type TaskExecutor,
@@ -57,7 +58,6 @@ export interface SpaceGrowIntent {
 type Checkpoint = { stage: 'expanded' | 'extended' };
 type Growth = TaskContext<SpaceGrowIntent, Checkpoint>;
 
-const needsAction = (reason: TaskReason): TaskOutcome => ({ kind: 'needs-action', reason });
 const REMOVED = needsAction('tasks.reason.space-removed');
 
 /** Tells how large the card's space is and could be, and grows it: closed, enlarged, opened again, extended. */

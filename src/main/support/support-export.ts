@@ -8,6 +8,7 @@ import {
   type SupportExportResult,
   type SupportInfo,
 } from '#shared/support';
+import { errorCode } from '../file-errors';
 import { creating } from '../gm/files';
 
 export function formatSupportInfo({ appVersion, os, generatedAt, checks }: SupportInfo): string {
@@ -42,6 +43,6 @@ export async function exportSupportInfo(
     await creating(path, (file) => file.writeFile(formatSupportInfo(value)));
     return { state: 'saved' };
   } catch (error) {
-    return { state: (error as NodeJS.ErrnoException).code === 'EEXIST' ? 'exists' : 'failed' };
+    return { state: errorCode(error) === 'EEXIST' ? 'exists' : 'failed' };
   }
 }

@@ -115,3 +115,7 @@ export interface TaskCenter {
   /** In the order of the list, finished jobs and those still being submitted too. */
   intentsOf<Intent = unknown>(kind: TaskKind): TaskIntentEntry<Intent>[];
 }
+
+export function needsAction(reason: TaskReason): TaskOutcome {
+  return { kind: 'needs-action', reason };
+}

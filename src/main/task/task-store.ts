@@ -1,5 +1,6 @@
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
+import { ifExists } from '../file-errors';
 import type { GmKeyring } from '../gm/key-service';
 import { LocalKeyLostError, LocalSealer, type SealerFiles } from '../gm/local-sealer';
 import type { TaskRecord } from './task-record';
@@ -86,12 +87,6 @@ export async function openTaskStore(
 }
 
 /** Fails when it can't tell: a list that is taken for absent would be written over. */
-function isThere(path: string): Promise<boolean> {
-  return windowsFiles.stat(path).then(
-    () => true,
-    (error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return false;
-      throw error;
-    },
-  );
+async function isThere(path: string): Promise<boolean> {
+  return (await ifExists(windowsFiles.stat(path), null)) !== null;
 }

@@ -5,11 +5,11 @@ import { decryptFile, decryptFileStream } from '../gm/decrypt-file';
 import type { GmDecryptResult } from '../gm/object-core';
 import { GmIntegrityError } from '../gm/object-format';
 import type { TaskOutcome, TaskReason } from '../task/task-executor';
+import { needsAction } from '../task/task-executor';
 import type { StreamImportRequest, StreamReader, VaultAssetsPort } from '../vault/vault-assets-port';
 import { placeExclusive, unlinkIfExists } from '../vault/vault-fs';
 import {
   dropTemporary,
-  needsAction,
   outcomeOfError,
   stopOutcome,
   type TransferContext,

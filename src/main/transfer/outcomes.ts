@@ -1,16 +1,14 @@
 import { CardAdapterError } from '@corvel/card-adapter';
 import type { ServerApiReason } from '@corvel/contract';
 import { log } from '@corvel/log';
+import { errorCode } from '../file-errors';
 import { GmKeyError } from '../gm/key-error';
 import type { TaskContext, TaskOutcome, TaskReason } from '../task/task-executor';
-import { errorCode, unlinkIfExists } from '../vault/vault-fs';
+import { needsAction } from '../task/task-executor';
+import { unlinkIfExists } from '../vault/vault-fs';
 
 /** Of the job that a transfer is part of. */
 export type TransferContext = Pick<TaskContext, 'id' | 'progress' | 'control' | 'waiting' | 'card'>;
-
-export function needsAction(reason: TaskReason): TaskOutcome {
-  return { kind: 'needs-action', reason };
-}
 
 /** The outcome that a pending pause or cancel asks for; null without one. */
 export function stopOutcome(

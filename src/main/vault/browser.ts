@@ -1,8 +1,8 @@
 import type { RequestResult } from '#shared/requests';
 import type { VaultReadResult, VaultStorage } from '#shared/vault';
+import { refuse } from '../results';
 import type { Catalog } from './library/catalog';
 import { folderExists } from './library/queries';
-import { refuse } from './library/schema';
 import type { OpenVault } from './vault-host';
 import { assetWire, crumbs, folderOptions, labels, listing, overview } from './vault-views';
 

@@ -1,6 +1,7 @@
 /** The job that writes a decrypted copy of an asset: the same for an export, a work copy and one to be opened. */
 import { windowsPath } from '@corvel/windows-files';
 import type { VaultCopyCheck, VaultCopyResult } from '#shared/vault';
+import { failed } from '../results';
 import {
   executorOf,
   type TaskCenter,
@@ -9,9 +10,8 @@ import {
   type TaskOutcome,
 } from '../task/task-executor';
 import type { SpaceLocation } from './import-source';
-import { libraryOfJob, needsAction, takeFailure } from './job-failures';
+import { libraryOfJob, outcomeOfFailure, takeFailure } from './job-failures';
 import { type CopyRefusal, checkCopy, copyContentTo, removeCopyLeftover } from './library/asset-reads';
-import { failed } from './results';
 import { exists } from './vault-fs';
 import type { OpenVault } from './vault-host';
 
@@ -95,14 +95,14 @@ async function runCopyTask(
 ): Promise<TaskOutcome> {
   const { assetId, path, drive } = context.intent;
   const library = libraryOfJob(vault, context.intent);
-  if (!library) return needsAction('not-ready');
+  if (!library) return outcomeOfFailure('not-ready');
   const isDriveGone = () => drive !== undefined && spaceMount() !== drive;
-  if (isDriveGone()) return needsAction('space-unavailable');
+  if (isDriveGone()) return outcomeOfFailure('space-unavailable');
   const size = library.asset(assetId)?.content.size;
-  if (size === undefined) return needsAction('not-found');
+  if (size === undefined) return outcomeOfFailure('not-found');
   if (await fileExists(path)) {
     const isWritten = (await checkCopy(library, assetId, path)) === 'completed';
-    return isWritten ? { kind: 'completed' } : needsAction('target-exists');
+    return isWritten ? { kind: 'completed' } : outcomeOfFailure('target-exists');
   }
 
   // A pause is asked for only when the client quits or the card's scope ends: no half plaintext may outlast that.
@@ -123,7 +123,7 @@ async function runCopyTask(
     return { kind: 'completed' };
   }
   if (shouldStop()) return { kind: context.control() === 'cancel' ? 'cancelled' : 'paused' };
-  if (await vault.hasClosed(library)) return needsAction('not-ready');
-  if (!result || result.reason === 'cancelled' || isDriveGone()) return needsAction('space-unavailable');
-  return needsAction(FAILURE_OF[result.reason]);
+  if (await vault.hasClosed(library)) return outcomeOfFailure('not-ready');
+  if (!result || result.reason === 'cancelled' || isDriveGone()) return outcomeOfFailure('space-unavailable');
+  return outcomeOfFailure(FAILURE_OF[result.reason]);
 }

@@ -1,10 +1,11 @@
 import { windowsPath } from '@corvel/windows-files';
 import type { VaultCopyCheck, VaultCopyResult, VaultExportPick } from '#shared/vault';
 import { fileNameOf } from '#shared/vault-names';
+import { newToken } from '../new-token';
+import { failed } from '../results';
 import { type CopyJobDeps, checkTarget, copyViaTasks, fileExists, type VaultCopyIntent } from './copy-job';
 import { locateTarget } from './import-source';
-import { newToken, PerOpening } from './per-opening';
-import { failed } from './results';
+import { PerOpening } from './per-opening';
 
 export interface ExporterDeps extends CopyJobDeps {
   /** A path where no file is; null when the user cancels. */

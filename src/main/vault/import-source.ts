@@ -1,8 +1,13 @@
-/** Whether a file really lies on the encrypted drive: by the drive letter of its real path, never by a prefix. */
+/**
+ * Files and folders that the user picks. Whether one lies on the encrypted drive goes by the drive letter of its real
+ * path, never by a prefix.
+ */
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-import type { FileOrigin } from '#shared/vault';
-import { errorCode } from './vault-fs';
+import type { FileOrigin, SourceFailure } from '#shared/vault';
+import { errorCode } from '../file-errors';
+import { type Refusal, refuse } from '../results';
+import { isSameStamp, type SourceStamp, stampOf } from '../source-stamp';
 
 /** The encrypted drive, such as "X:"; "uncertain" while it may be opening; null when it is closed. */
 export type SpaceLocation = string | null;
@@ -61,4 +66,31 @@ export function driveOf(path: string): string | null {
 
 function liesOn(realPath: string, drive: string | null): boolean {
   return drive !== null && driveOf(realPath) === drive.toUpperCase();
+}
+
+export interface PickedSource extends SourceStamp {
+  /** As the dialog gave it. */
+  path: string;
+  realPath: string;
+  source: FileOrigin;
+}
+
+/** How a file that the user has picked stands now, and where it really lies. */
+export async function inspectSource(
+  path: string,
+  space: SpaceLocation,
+  maxBytes: number,
+): Promise<{ ok: true; file: PickedSource } | Refusal<SourceFailure>> {
+  const stamp = await stampOf(path);
+  if (!stamp) return refuse('source-unreadable');
+  if (stamp.size > maxBytes) return refuse('too-large');
+  const detected = await detectSource(path, space);
+  if (!('realPath' in detected)) {
+    return refuse(detected.kind === 'uncertain' ? 'source-uncertain' : 'source-unreadable');
+  }
+  return { ok: true, file: { path, realPath: detected.realPath, source: detected.kind, ...stamp } };
+}
+
+export function isSameFile(a: Omit<PickedSource, 'source'>, b: Omit<PickedSource, 'source'>): boolean {
+  return isSameStamp(a, b) && a.realPath === b.realPath;
 }

@@ -6,12 +6,13 @@ import type {
   VaultImportResult,
 } from '#shared/vault';
 import { fileNameOf } from '#shared/vault-names';
+import { newToken } from '../new-token';
+import { failed } from '../results';
 import { executorOf, type TaskExecutor } from '../task/task-executor';
 import { type IntakeDeps, type IntakeIntent, intakeWork, runToItsEnd } from './intake-job';
 import { takeFailure } from './job-failures';
 import { checkImportTarget, type ImportRefusal, type ImportResume, importFile } from './library/imports';
-import { newToken } from './per-opening';
-import { failed, failureOf } from './results';
+import { failureOf } from './results';
 import { assetWire } from './vault-views';
 
 export type VaultImportIntent = IntakeIntent & Omit<VaultImportRequest, 'token'>;

@@ -1,13 +1,15 @@
 /** What the jobs of an import and a replacement have in common: one picked file, encrypted into the vault. */
 import { log } from '@corvel/log';
 import type { TaskKind, TaskView } from '#shared/tasks';
+import type { Refusal } from '../results';
 import type { TaskCenter, TaskContext, TaskOutcome, TaskReason, TaskWork } from '../task/task-executor';
 import type { Admission } from './admission';
-import { isJobFailure, libraryOfJob, needsAction } from './job-failures';
-import type { Refusal, VaultLayout } from './library/schema';
+import type { PickedSource } from './import-source';
+import { isJobFailure, libraryOfJob, outcomeOfFailure } from './job-failures';
+import type { VaultLayout } from './library/schema';
 import type { VaultLibrary } from './library/vault-library';
 import { discardPartial, type EncryptOptions, type FileSource } from './library/work-files';
-import type { PickedSource, PickedSources } from './picked-sources';
+import type { PickedSources } from './picked-sources';
 import type { OpenVault } from './vault-host';
 
 export interface IntakeDeps {
@@ -100,12 +102,12 @@ async function run<Intent extends IntakeIntent, Resume>(
   const { intent } = context;
   const { size, mtimeMs, token } = intent;
   const library = libraryOfJob(vault, intent);
-  if (!library) return needsAction('not-ready');
+  if (!library) return outcomeOfFailure('not-ready');
   const settled = await intake.settled(library, intent);
   if (settled) return settled;
-  if (!(await sources.isUnchanged(intent))) return needsAction('source-changed');
+  if (!(await sources.isUnchanged(intent))) return outcomeOfFailure('source-changed');
   const noRoom = await admission.refusalOf(size, intent.opId);
-  if (noRoom) return needsAction(noRoom);
+  if (noRoom) return outcomeOfFailure(noRoom);
 
   let resume = context.checkpoint?.resume;
   const report = (done: number) => {
@@ -134,7 +136,7 @@ async function run<Intent extends IntakeIntent, Resume>(
   };
   const result = await context.card(encrypt).catch(() => null);
 
-  if (await vault.hasClosed(library, result)) return needsAction('not-ready');
+  if (await vault.hasClosed(library, result)) return outcomeOfFailure('not-ready');
   if (result?.ok) {
     report(size);
     return { kind: 'completed' };
@@ -142,8 +144,8 @@ async function run<Intent extends IntakeIntent, Resume>(
   if (context.control() !== null)
     return { kind: 'paused', reason: pausedReason(intake.keepsPart && !!resume) };
   if (!result) return { kind: 'unknown' };
-  if (result.reason === 'source-unreadable') return needsAction('source-changed');
-  return needsAction(isJobFailure(result.reason) ? result.reason : 'io-failed');
+  if (result.reason === 'source-unreadable') return outcomeOfFailure('source-changed');
+  return outcomeOfFailure(isJobFailure(result.reason) ? result.reason : 'io-failed');
 }
 
 function pausedReason(isPartKept: boolean): TaskReason {

@@ -1,5 +1,6 @@
 import type { TaskView } from '#shared/tasks';
 import type { TaskCenter, TaskOutcome, TaskReason } from '../task/task-executor';
+import { needsAction } from '../task/task-executor';
 import type { OpenVault } from './vault-host';
 
 /** How the task center tells each failure of the vault's jobs. Any other is "tasks.reason.failed". */
@@ -24,11 +25,8 @@ export type JobFailure = keyof typeof TASK_REASONS;
 /** The same job can succeed after these, so it waits in the task center. */
 const WORTH_RESUMING: readonly string[] = ['network', 'disk-full', 'io-failed'];
 
-export function needsAction(failure: JobFailure | 'io-failed'): TaskOutcome {
-  return {
-    kind: 'needs-action',
-    reason: failure === 'io-failed' ? 'tasks.reason.failed' : TASK_REASONS[failure],
-  };
+export function outcomeOfFailure(failure: JobFailure | 'io-failed'): TaskOutcome {
+  return needsAction(failure === 'io-failed' ? 'tasks.reason.failed' : TASK_REASONS[failure]);
 }
 
 export function isJobFailure(reason: string): reason is JobFailure {

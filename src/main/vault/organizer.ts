@@ -8,12 +8,14 @@ import type {
   VaultUpdateResult,
 } from '#shared/vault';
 import type { NameProblem } from '#shared/vault-names';
+import type { Refusal } from '../results';
+import { failed } from '../results';
 import { checkDelete, deleteAsset, renameAsset, setAssetCategory, setAssetTags } from './library/asset-edits';
 import { VaultClosedError } from './library/errors';
 import { createFolder, deleteFolder, renameFolder } from './library/folders';
-import type { FolderRecord, Refusal } from './library/schema';
+import type { FolderRecord } from './library/schema';
 import type { VaultLibrary } from './library/vault-library';
-import { failed, failureOf } from './results';
+import { failureOf } from './results';
 import type { OpenVault } from './vault-host';
 import { assetWire, folderWire } from './vault-views';
 

@@ -1,11 +1,5 @@
-import { randomBytes } from 'node:crypto';
 import type { VaultLibrary } from './library/vault-library';
 import type { OpenVault } from './vault-host';
-
-/** A token that stands for a path, or the id of an operation. */
-export function newToken(prefix: 'src' | 'exp' | 'work' | 'pv' | 'imp' | 'rep'): string {
-  return `${prefix}-${randomBytes(12).toString('hex')}`;
-}
 
 /** Entries that last only as long as the vault in which they were made stays open. */
 export class PerOpening<Entry> {

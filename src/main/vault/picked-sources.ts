@@ -1,28 +1,13 @@
 import { windowsPath } from '@corvel/windows-files';
-import type {
-  FileOrigin,
-  ImportSpaceCheck,
-  IntakeFailure,
-  SourceFailure,
-  VaultImportProgress,
-  VaultSourcePick,
-} from '#shared/vault';
+import type { ImportSpaceCheck, IntakeFailure, VaultImportProgress, VaultSourcePick } from '#shared/vault';
 import { LIMITS, splitFileName } from '#shared/vault-names';
+import { newToken } from '../new-token';
+import { failed, type Refusal, refuse } from '../results';
 import type { Admission } from './admission';
-import { detectSource, type SpaceLocation } from './import-source';
+import { inspectSource, isSameFile, type PickedSource, type SpaceLocation } from './import-source';
 import { defaultCategory } from './library/queries';
-import { type Refusal, refuse } from './library/schema';
-import { isSameStamp, type SourceStamp, stampOf } from './library/work-files';
-import { newToken, PerOpening } from './per-opening';
-import { failed } from './results';
+import { PerOpening } from './per-opening';
 import type { OpenVault } from './vault-host';
-
-export interface PickedSource extends SourceStamp {
-  /** As the dialog gave it. */
-  path: string;
-  realPath: string;
-  source: FileOrigin;
-}
 
 export interface PickedSourcesDeps {
   vault: OpenVault;
@@ -103,24 +88,4 @@ export class PickedSources {
   private inspect(path: string) {
     return inspectSource(path, this.deps.spaceMount(), LIMITS.maxFileBytes);
   }
-}
-
-/** How a file that the user has picked stands now, and where it really lies. */
-export async function inspectSource(
-  path: string,
-  space: SpaceLocation,
-  maxBytes: number,
-): Promise<{ ok: true; file: PickedSource } | Refusal<SourceFailure>> {
-  const stamp = await stampOf(path);
-  if (!stamp) return refuse('source-unreadable');
-  if (stamp.size > maxBytes) return refuse('too-large');
-  const detected = await detectSource(path, space);
-  if (!('realPath' in detected)) {
-    return refuse(detected.kind === 'uncertain' ? 'source-uncertain' : 'source-unreadable');
-  }
-  return { ok: true, file: { path, realPath: detected.realPath, source: detected.kind, ...stamp } };
-}
-
-export function isSameFile(a: Omit<PickedSource, 'source'>, b: Omit<PickedSource, 'source'>): boolean {
-  return isSameStamp(a, b) && a.realPath === b.realPath;
 }

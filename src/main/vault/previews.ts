@@ -6,6 +6,8 @@ import {
   type PreviewKind,
   type PreviewResult,
 } from '#shared/vault-preview';
+import { newToken } from '../new-token';
+import { refuse } from '../results';
 import {
   executorOf,
   type TaskCenter,
@@ -15,8 +17,6 @@ import {
 } from '../task/task-executor';
 import { libraryOfJob } from './job-failures';
 import { readContent } from './library/asset-reads';
-import { refuse } from './library/schema';
-import { newToken } from './per-opening';
 import type { OpenVault } from './vault-host';
 
 interface VaultPreviewIntent {

@@ -1,13 +1,14 @@
 import type { VaultReplaceCheck, VaultReplaceResult } from '#shared/vault';
 import { fileNameOf } from '#shared/vault-names';
+import { newToken } from '../new-token';
+import { failed } from '../results';
 import { executorOf, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
 import { type IntakeDeps, type IntakeIntent, intakeWork, runToItsEnd } from './intake-job';
-import { needsAction, takeFailure } from './job-failures';
+import { outcomeOfFailure, takeFailure } from './job-failures';
 import { checkCopy } from './library/asset-reads';
 import { checkReplace, type ReplaceResume, replaceContent } from './library/replacement';
 import type { VaultLibrary } from './library/vault-library';
-import { newToken, PerOpening } from './per-opening';
-import { failed } from './results';
+import { PerOpening } from './per-opening';
 import { assetWire } from './vault-views';
 
 export interface VaultReplaceIntent extends IntakeIntent {
@@ -99,12 +100,12 @@ export class VaultReplacer {
   private async settled(library: VaultLibrary, intent: VaultReplaceIntent): Promise<TaskOutcome | null> {
     const check = checkReplace(library, intent.assetId, intent.fromVersion);
     if (check.state === 'unchanged') return null;
-    if (check.state === 'not-found') return needsAction('not-found');
-    if (check.asset.content.size !== intent.size) return needsAction('io-failed');
+    if (check.state === 'not-found') return outcomeOfFailure('not-found');
+    if (check.asset.content.size !== intent.size) return outcomeOfFailure('io-failed');
     // The user may have deleted the file by now: then its size is all that there is to go by.
     const isAnother =
       (await this.deps.sources.isUnchanged(intent)) &&
       (await checkCopy(library, intent.assetId, intent.path)) === 'different';
-    return isAnother ? needsAction('io-failed') : { kind: 'completed' };
+    return isAnother ? outcomeOfFailure('io-failed') : { kind: 'completed' };
   }
 }

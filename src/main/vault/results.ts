@@ -1,9 +1,5 @@
 import { isNameProblem, type NameFailure, type NameProblem, nameFailure } from '#shared/vault-names';
 
-export function failed<const Reason extends string>(reason: Reason): { state: 'failed'; reason: Reason } {
-  return { state: 'failed', reason };
-}
-
 /** A refusal of the library as the page hears it. */
 export function failureOf<Reason extends string>(reason: Reason): Exclude<Reason, NameProblem> | NameFailure {
   return isNameProblem(reason) ? nameFailure(reason) : (reason as Exclude<Reason, NameProblem>);

@@ -1,12 +1,11 @@
 import type { VaultImportCheck, VaultImportResult } from '#shared/vault';
 import { fileNameOf } from '#shared/vault-names';
+import { newToken } from '../new-token';
+import { failed, refuse } from '../results';
 import type { Admission } from './admission';
 import { importFailure } from './importer';
 import { streamContent, withContentSource } from './library/asset-reads';
 import { checkImportTarget, importStream } from './library/imports';
-import { refuse } from './library/schema';
-import { newToken } from './per-opening';
-import { failed } from './results';
 import type { StreamImportRequest, StreamReader, VaultAssetsPort } from './vault-assets-port';
 import type { OpenVault } from './vault-host';
 import { assetWire } from './vault-views';

@@ -1,22 +1,7 @@
 /** The file operations on which nothing may be lost or overwritten. Only "not found" is ever absorbed. */
 import { createHash, randomBytes } from 'node:crypto';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-
-/** The system's code of a failure, such as "ENOSPC". */
-export function errorCode(error: unknown): string | undefined {
-  const code = (error as { code?: unknown } | null)?.code;
-  return typeof code === 'string' ? code : undefined;
-}
-
-/** `absent` where there is no such file. */
-export async function ifExists<T, Absent>(work: Promise<T>, absent: Absent): Promise<T | Absent> {
-  try {
-    return await work;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return absent;
-    throw error;
-  }
-}
+import { errorCode, ifExists } from '../file-errors';
 
 /** Fails where the disk can't tell, unlike `windowsFiles.exists`. A link that leads nowhere is there. */
 export async function exists(path: string): Promise<boolean> {

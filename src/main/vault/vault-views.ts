@@ -11,7 +11,8 @@ import {
   type VaultOverview,
 } from '#shared/vault';
 import { PRESET_CATEGORY_IDS, PRESET_TAG_IDS } from '#shared/vault-presets';
-import { type Catalog, compareTexts } from './library/catalog';
+import { compareTexts } from '../compare-texts';
+import type { Catalog } from './library/catalog';
 import { folderPath, query, subfolders } from './library/queries';
 import type { AssetRecord, FolderRecord, LabelRecord } from './library/schema';
 

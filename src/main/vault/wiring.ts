@@ -4,6 +4,7 @@ import { windowsFiles } from '@corvel/windows-files';
 import { VAULT_STATUS_TOPIC, type VaultStatus } from '#shared/vault';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
+import { errorCode } from '../file-errors';
 import type { GmKeyring } from '../gm/key-service';
 import type { Keyrings } from '../gm/wiring';
 import type { DataArea } from '../recovery/data-area';
@@ -23,7 +24,6 @@ import { VaultPreviews } from './previews';
 import { VaultReplacer } from './replacer';
 import { vaultAssets } from './vault-assets';
 import type { VaultAssetsPort } from './vault-assets-port';
-import { errorCode } from './vault-fs';
 import { VaultHost, type VaultLibraryHandle } from './vault-host';
 import { VaultWorkCopies } from './work-copies';
 

@@ -1,5 +1,6 @@
 /** What the computer shows of a drive, whatever the card driver says. Letters are bare: "M". */
 import type { SpaceCapacity } from '#shared/space';
+import { errorCode } from '../file-errors';
 import { rootOf } from './layout';
 import type { WorkspaceFiles } from './stores';
 
@@ -21,7 +22,7 @@ function look<Value>(read: () => Value): Look<Value> {
   try {
     return { ok: true, value: read() };
   } catch (error) {
-    return { ok: false, code: (error as NodeJS.ErrnoException).code ?? String(error) };
+    return { ok: false, code: errorCode(error) ?? String(error) };
   }
 }
 

@@ -1,8 +1,9 @@
 /** Changes to an asset's record, and its deletion. */
 import { log } from '@corvel/log';
 import { checkItemName, type NameProblem } from '#shared/vault-names';
+import { type Refusal, refuse } from '../../results';
 import { assetNameTaken, folderExists, labelsExist } from './queries';
-import { type AssetRecord, type Refusal, refuse } from './schema';
+import type { AssetRecord } from './schema';
 import type { VaultLibrary } from './vault-library';
 
 export type AssetResult<Reason extends string> =

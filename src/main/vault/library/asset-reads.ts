@@ -1,10 +1,12 @@
 /** An asset's content on its way out. All that is decrypted is compared with its record before it counts. */
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
+import { errorCode } from '../../file-errors';
 import { inBatches } from '../../gm/card-batches';
 import { decryptFile, sm3OfFile } from '../../gm/decrypt-file';
+import { type Refusal, refuse } from '../../results';
 import type { AssetContentSource, OnChunk } from '../vault-assets-port';
-import { errorCode, exists, placeExclusive, siblingTemp, unlinkIfExists } from '../vault-fs';
+import { exists, placeExclusive, siblingTemp, unlinkIfExists } from '../vault-fs';
 import {
   type ContentBinding,
   decryptContent,
@@ -13,7 +15,7 @@ import {
   withContentContext,
 } from './asset-content';
 import { isDamage } from './errors';
-import { type AssetRecord, type Refusal, refuse } from './schema';
+import type { AssetRecord } from './schema';
 import type { VaultLibrary } from './vault-library';
 
 export interface CopyOptions {

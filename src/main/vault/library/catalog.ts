@@ -1,6 +1,7 @@
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { HOME_RECENT_LIMIT } from '#shared/vault';
 import { nameKey } from '#shared/vault-names';
+import { compareTexts } from '../../compare-texts';
 import { Leaders } from './leaders';
 import type {
   AssetRecord,
@@ -42,10 +43,6 @@ class FolderIndex implements FolderContents {
 /** Two assets of one folder never have the same. */
 export function assetKey(name: string, ext: string): string {
   return `${ext.toLowerCase()}\0${nameKey(name)}`;
-}
-
-export function compareTexts(a: string, b: string): number {
-  return a < b ? -1 : Number(a > b);
 }
 
 export function newestFirst(a: AssetRecord, b: AssetRecord): number {

@@ -1,7 +1,8 @@
 /** Changes to folders. A refusal is an answer; a commit that fails is thrown. */
 import { checkItemName, LIMITS, type NameProblem, nameKey } from '#shared/vault-names';
+import { type Refusal, refuse } from '../../results';
 import { folderExists, folderPath, subfolders, subtreeHeight } from './queries';
-import { type FolderRecord, newId, type Refusal, refuse } from './schema';
+import { type FolderRecord, newId } from './schema';
 import type { VaultLibrary } from './vault-library';
 
 type FolderResult<Reason extends string> =

@@ -10,11 +10,12 @@ import {
   splitFileName,
 } from '#shared/vault-names';
 import { createGmFileWriter } from '../../gm/file-writer';
+import { type Refusal, refuse } from '../../results';
 import type { StreamReader } from '../vault-assets-port';
 import { unlinkIfExists } from '../vault-fs';
 import { type ContentBinding, digestOf, withContentContext } from './asset-content';
 import { assetNameTaken, defaultCategory, folderExists, labelsExist } from './queries';
-import { type AssetRecord, type ContentDigest, newId, OP_ID_RE, type Refusal, refuse } from './schema';
+import { type AssetRecord, type ContentDigest, newId, OP_ID_RE } from './schema';
 import type { VaultLibrary } from './vault-library';
 import {
   type ContentResume,

@@ -1,10 +1,10 @@
 import { createHash, type Hash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import { readExactly, windowsFiles, writeFully } from '@corvel/windows-files';
+import { ifExists } from '../../file-errors';
 import { inBatches } from '../../gm/card-batches';
 import { sizeOf } from '../../gm/files';
 import { GM_HEADER_LEN, parseHeader, tweakBaseOf } from '../../gm/object-format';
-import { ifExists } from '../vault-fs';
 import { isDamage, VaultReadError } from './errors';
 import type { MetaStore } from './meta-store';
 import type { JournalOp } from './schema';

@@ -1,7 +1,8 @@
 /** Changes to categories and tags; the preset ones are like any other. */
 import { checkName, type NameProblem, nameKey } from '#shared/vault-names';
 import { FALLBACK_CATEGORY_ID } from '#shared/vault-presets';
-import { type LabelKind, type LabelRecord, newId, type Refusal, refuse } from './schema';
+import { type Refusal, refuse } from '../../results';
+import { type LabelKind, type LabelRecord, newId } from './schema';
 import type { VaultLibrary } from './vault-library';
 
 const TABLE_OF = { category: 'categories', tag: 'tags' } as const;

@@ -3,7 +3,8 @@ import { type FileKind, fileKindOf } from '#shared/asset-kind';
 import type { ProvenanceKind } from '#shared/vault';
 import { nameKey } from '#shared/vault-names';
 import { FALLBACK_CATEGORY_ID, presetCategoryId } from '#shared/vault-presets';
-import { assetKey, type Catalog, compareTexts, newestFirst } from './catalog';
+import { compareTexts } from '../../compare-texts';
+import { assetKey, type Catalog, newestFirst } from './catalog';
 import type { AssetRecord, FolderRecord } from './schema';
 
 export const UNCATEGORIZED = 'uncategorized';

@@ -3,9 +3,11 @@ import { windowsPath } from '@corvel/windows-files';
 import type { ProvenanceKind } from '#shared/vault';
 import { sameFormat } from '#shared/vault-format';
 import { splitFileName } from '#shared/vault-names';
+import { refuse } from '../../results';
+import { isSameStamp, stampOf } from '../../source-stamp';
 import { type ContentBinding, decryptContent, isSameContent } from './asset-content';
 import type { AssetResult } from './asset-edits';
-import { type AssetRecord, type ContentDigest, OP_ID_RE, refuse } from './schema';
+import { type AssetRecord, type ContentDigest, OP_ID_RE } from './schema';
 import type { VaultLibrary } from './vault-library';
 import {
   type ContentResume,
@@ -14,8 +16,6 @@ import {
   type EncryptOptions,
   encryptSource,
   type FileSource,
-  isSameStamp,
-  stampOf,
   type WriteRefusal,
   workFile,
 } from './work-files';

@@ -145,9 +145,3 @@ export type JournalOp =
       assetId: string;
       contentVersion: number;
     };
-
-export type Refusal<Reason extends string> = { ok: false; reason: Reason };
-
-export function refuse<const Reason extends string>(reason: Reason): Refusal<Reason> {
-  return { ok: false, reason };
-}

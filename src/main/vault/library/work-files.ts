@@ -2,29 +2,18 @@
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { LIMITS } from '#shared/vault-names';
+import { errorCode, ifExists } from '../../file-errors';
 import { encryptFileResumable, type GmEncryptCheckpoint } from '../../gm/encrypt-file';
 import { GmKeyError } from '../../gm/key-error';
-import { errorCode, ifExists, unlinkIfExists } from '../vault-fs';
+import { type Refusal, refuse } from '../../results';
+import { isSameStamp, type SourceStamp, stampOf } from '../../source-stamp';
+import { unlinkIfExists } from '../vault-fs';
 import { type ContentBinding, digestOf, newAssetKey, withContentContext } from './asset-content';
 import { contentFile } from './content-files';
-import {
-  type AssetRecord,
-  type ContentDigest,
-  OP_ID_RE,
-  type Refusal,
-  refuse,
-  type StoredKey,
-  type VaultLayout,
-} from './schema';
+import { type AssetRecord, type ContentDigest, OP_ID_RE, type StoredKey, type VaultLayout } from './schema';
 import type { VaultLibrary } from './vault-library';
 
 export type WriteRefusal = 'source-unreadable' | 'too-large' | 'network' | 'disk-full' | 'io-failed';
-
-/** By which a file is known to be the same as before. */
-export interface SourceStamp {
-  size: number;
-  mtimeMs: number;
-}
 
 export interface FileSource {
   sourcePath: string;
@@ -82,16 +71,6 @@ export async function discardPartial(layout: VaultLayout, opId: string): Promise
 /** What can't be deleted goes with the next opening, or with its job. */
 export async function dropWorkFile(path: string): Promise<void> {
   await unlinkIfExists(path).catch(() => undefined);
-}
-
-/** null unless it is a regular file that can be looked at. */
-export async function stampOf(path: string): Promise<SourceStamp | null> {
-  const stats = await windowsFiles.stat(path).catch(() => null);
-  return stats?.isFile() ? { size: stats.size, mtimeMs: stats.mtimeMs } : null;
-}
-
-export function isSameStamp(a: SourceStamp, b: SourceStamp): boolean {
-  return a.size === b.size && a.mtimeMs === b.mtimeMs;
 }
 
 export async function contentKey(

@@ -1,0 +1,15 @@
+/** The system's code of a failure, such as "ENOSPC". */
+export function errorCode(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null)?.code;
+  return typeof code === 'string' ? code : undefined;
+}
+
+/** `absent` where there is no such file. */
+export async function ifExists<T, Absent>(work: Promise<T>, absent: Absent): Promise<T | Absent> {
+  try {
+    return await work;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return absent;
+    throw error;
+  }
+}
