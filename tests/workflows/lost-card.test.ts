@@ -1,4 +1,4 @@
-import { recordOf } from '@corvel/account-host';
+import { recordOf } from '@corvel/contract';
 import { sm2Encrypt } from '@corvel/gm-crypto';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { PHONE, startWorkflows, type Workflows } from './start-workflows';

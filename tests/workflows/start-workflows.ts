@@ -1,4 +1,4 @@
-import { type CardFlowSession, createHttpTransport, recordOf, sessionHeaders } from '@corvel/account-host';
+import { type CardFlowSession, createHttpTransport, sessionHeaders } from '@corvel/account-host';
 import { FACTORY_PIN } from '@corvel/card-defaults';
 import {
   CardAdapterF41Port,
@@ -15,6 +15,7 @@ import {
   createCommitSigner,
   InMemoryBindJournalStore,
 } from '@corvel/client-workflows';
+import { recordOf } from '@corvel/contract';
 import { startAdapter } from '../card/card-host-process';
 import { startServer } from '../client/server';
 

@@ -7,7 +7,6 @@ export {
 export { InstallationIdStore, installationIdKeychainFromCodec } from './installation-id-store';
 export { PersistentSessionStore } from './persistent-session-store';
 export { canProtect, type ProtectedStorageCodec } from './protected-storage';
-export { recordOf } from './record-of';
 export {
   type AccountDeviceSession,
   type AccountSession,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { recordOf } from '@corvel/contract';
 import { type SmallFiles, smallFiles } from '@corvel/windows-files';
 import { canProtect, type ProtectedStorageCodec } from './protected-storage';
-import { recordOf } from './record-of';
 
 /** The protected copy of the installation's id. */
 export interface InstallationIdKeychain {

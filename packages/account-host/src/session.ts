@@ -1,5 +1,4 @@
-import { isToken } from '@corvel/contract';
-import { recordOf } from './record-of';
+import { isToken, recordOf } from '@corvel/contract';
 
 /** What the server says of the device that signed in. Kept whole, whatever else it holds. */
 export interface AccountDeviceSession {

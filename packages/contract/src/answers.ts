@@ -36,6 +36,11 @@ export function jsonOfAnswer(body: Uint8Array): unknown {
   }
 }
 
+/** What came from outside, to look for fields in it; one without any when it is no record. */
+export function recordOf(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+}
+
 /** A token, ticket or id: visible ASCII characters only, so that it can stand in a header or a log line. */
 export function isToken(value: unknown): value is string {
   return typeof value === 'string' && /^[!-~]{1,8192}$/.test(value);

@@ -1,10 +1,11 @@
-import { canProtect, type ProtectedStorageCodec, recordOf } from '@corvel/account-host';
+import { canProtect, type ProtectedStorageCodec } from '@corvel/account-host';
 import type {
   ActivationIntent,
   ActivationIntentStore,
   BindJournal,
   BindJournalStore,
 } from '@corvel/client-workflows';
+import { recordOf } from '@corvel/contract';
 import { log } from '@corvel/log';
 import { type SmallFiles, smallFiles, windowsPath } from '@corvel/windows-files';
 

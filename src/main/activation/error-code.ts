@@ -1,4 +1,4 @@
-import { recordOf } from '@corvel/account-host';
+import { recordOf } from '@corvel/contract';
 
 /** A whole word: the capital that begins a sentence is no code. */
 const LEADING_CODE = /^[A-Z][A-Z0-9_]+\b/;

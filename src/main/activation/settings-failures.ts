@@ -1,4 +1,4 @@
-import { recordOf } from '@corvel/account-host';
+import { recordOf } from '@corvel/contract';
 import { log } from '@corvel/log';
 import type { LossFailure, PinResetFailure } from '#shared/settings';
 

@@ -1,4 +1,4 @@
-import { createHttpTransport, type HttpTransport, recordOf, sessionHeaders } from '@corvel/account-host';
+import { createHttpTransport, type HttpTransport, sessionHeaders } from '@corvel/account-host';
 import {
   CardAdapterF41Port,
   CardAdapterF42Port,
@@ -16,6 +16,7 @@ import {
   type SessionAccessor,
   sessionOfThisAccount,
 } from '@corvel/client-workflows';
+import { recordOf } from '@corvel/contract';
 import type { AccountPort } from '../account/account-port';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';

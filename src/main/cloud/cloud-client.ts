@@ -1,4 +1,11 @@
-import { API_VERSION_PREFIX, answerField, isCount, isToken, type ServerApiReason } from '@corvel/contract';
+import {
+  API_VERSION_PREFIX,
+  answerField,
+  isCount,
+  isToken,
+  recordOf,
+  type ServerApiReason,
+} from '@corvel/contract';
 import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
 
 const CLOUD = `${API_VERSION_PREFIX}/cloud`;
@@ -61,7 +68,7 @@ type Answer<T> = Promise<ServerApiResult<T>>;
 export class CloudClient extends ServerApiClient {
   provision(): Answer<{ created: boolean }> {
     return this.call('POST', `${CLOUD}/provision`, {}, false, (json) => ({
-      created: fieldsOf(json).created === true,
+      created: recordOf(json).created === true,
     }));
   }
 
@@ -146,12 +153,8 @@ const isNumber = (value: unknown): value is number => Number.isFinite(value);
 const textOr = <Absent>(value: unknown, absent: Absent) => (typeof value === 'string' ? value : absent);
 const numberOr = (value: unknown, absent: number) => (isNumber(value) ? value : absent);
 
-function fieldsOf(json: unknown): Record<string, unknown> {
-  return (json ?? {}) as Record<string, unknown>;
-}
-
 function quotaOf(json: unknown): CloudQuotaRecord {
-  const fields = fieldsOf(json);
+  const fields = recordOf(json);
   const quotaBytes = answerField(json, 'quotaBytes', isNumber);
   const usedBytes = answerField(json, 'usedBytes', isNumber);
   const reservedBytes = numberOr(fields.reservedBytes, 0);
@@ -167,7 +170,7 @@ function quotaOf(json: unknown): CloudQuotaRecord {
 }
 
 function nodeOf(json: unknown): CloudNode {
-  const { kind, nameCipher, nameKey, keyId, plainSize, updatedAt, rev } = fieldsOf(json);
+  const { kind, nameCipher, nameKey, keyId, plainSize, updatedAt, rev } = recordOf(json);
   return {
     nodeId: answerField(json, 'nodeId', isToken),
     kind: kind === 'folder' ? 'folder' : 'file',
@@ -181,11 +184,11 @@ function nodeOf(json: unknown): CloudNode {
 }
 
 function answeredNode(json: unknown): CloudNode {
-  return nodeOf(fieldsOf(json).node ?? json);
+  return nodeOf(recordOf(json).node ?? json);
 }
 
 function sessionOf(json: unknown): CloudUploadSession {
-  const { partSize, partsReceived, state } = fieldsOf(json);
+  const { partSize, partsReceived, state } = recordOf(json);
   return {
     uploadId: answerField(json, 'uploadId', isToken),
     partCount: answerField(json, 'partCount', isCount),

@@ -1,4 +1,4 @@
-import { API_VERSION_PREFIX, isServerCode, isToken } from '@corvel/contract';
+import { API_VERSION_PREFIX, isServerCode, isToken, recordOf } from '@corvel/contract';
 import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
 
 /** Records asked for at once. */
@@ -21,7 +21,7 @@ export interface SyncPage<T> {
 /** The kinds of request that contacts, messages and profiles make. None is ever repeated. */
 export abstract class ConversationApi extends ServerApiClient {
   protected read<T>(path: string, parse: (answer: Fields) => T, maxBytes?: number): Answer<T> {
-    return this.call('GET', path, null, false, (json) => parse(fieldsOf(json)), false, { maxBytes });
+    return this.call('GET', path, null, false, (json) => parse(recordOf(json)), false, { maxBytes });
   }
 
   protected readBytes(path: string, maxBytes: number): Answer<Uint8Array> {
@@ -39,13 +39,13 @@ export abstract class ConversationApi extends ServerApiClient {
 
   /** Whether something ever arrived. Only the service itself may say no: a gateway's 404 has no code. */
   protected lookUp<T>(path: string, parse: (answer: Fields) => T): Answer<T> {
-    return this.call('GET', path, null, false, (json) => parse(fieldsOf(json)), false, {
+    return this.call('GET', path, null, false, (json) => parse(recordOf(json)), false, {
       reasonOf: (status, code) => (status === 404 && !isServerCode(code) ? 'failed' : undefined),
     });
   }
 
   protected post<T>(path: string, body: object, parse: (answer: Fields) => T): Answer<T> {
-    return this.call('POST', path, body, false, (json) => parse(fieldsOf(json)));
+    return this.call('POST', path, body, false, (json) => parse(recordOf(json)));
   }
 
   /** With the card's signature. A gateway that gives up may have passed the request on. */
@@ -55,7 +55,7 @@ export abstract class ConversationApi extends ServerApiClient {
     body: object | null,
     parse: (answer: Fields) => T,
   ): Answer<T> {
-    return this.call(method, path, body, true, (json) => parse(fieldsOf(json)), false, {
+    return this.call(method, path, body, true, (json) => parse(recordOf(json)), false, {
       reasonOf: (status) => (status === 502 || status === 504 ? 'unknown' : undefined),
     });
   }
@@ -66,12 +66,8 @@ export function api(parts: TemplateStringsArray, ...values: (string | number)[])
   return API_VERSION_PREFIX + String.raw(parts, ...values.map(encodeURIComponent));
 }
 
-export function fieldsOf(json: unknown): Fields {
-  return typeof json === 'object' && json !== null ? (json as Fields) : {};
-}
-
 export function listOf(json: unknown): Fields[] {
-  return ((json ?? []) as unknown[]).map(fieldsOf);
+  return ((json ?? []) as unknown[]).map(recordOf);
 }
 
 /** For ids and times. */

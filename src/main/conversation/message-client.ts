@@ -1,11 +1,10 @@
-import { answerField, isCount, isToken } from '@corvel/contract';
+import { answerField, isCount, isToken, recordOf } from '@corvel/contract';
 import type { MessageKind } from '#shared/conversation';
 import {
   type Answer,
   api,
   ConversationApi,
   type Fields,
-  fieldsOf,
   listOf,
   PAGE_LIMIT,
   type SyncPage,
@@ -91,18 +90,18 @@ export class MessageClient extends ConversationApi {
   sendText(conversationId: string, input: MessageInput): Answer<ServerMessage> {
     return this.signed('POST', api`/conversations/${conversationId}/messages`, input, (answer) => {
       if (!answer.outcome) throw new Error('bad send response');
-      return messageOf(fieldsOf(answer.message));
+      return messageOf(recordOf(answer.message));
     });
   }
 
   byClientId(conversationId: string, clientMessageId: string): Answer<ServerMessage> {
     const path = api`/conversations/${conversationId}/messages/by-client-id/${clientMessageId}`;
-    return this.lookUp(path, ({ message }) => messageOf(fieldsOf(message)));
+    return this.lookUp(path, ({ message }) => messageOf(recordOf(message)));
   }
 
   confirmDelivered(conversationId: string, upToSeq: number): Answer<ConversationSummary> {
     return this.post(api`/conversations/${conversationId}/delivered`, { upToSeq }, ({ conversation }) =>
-      summaryOf(fieldsOf(conversation)),
+      summaryOf(recordOf(conversation)),
     );
   }
 

@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto';
-import { isCount } from '@corvel/contract';
+import { isCount, recordOf } from '@corvel/contract';
 import { windowsPath } from '@corvel/windows-files';
 import { serialChain } from '../serial-chain';
-import { fieldsOf } from './conversation-api';
 import { type LocalMessage, type LocalMessages, merged } from './local-message';
 import { DAMAGED, type SealedJson } from './sealed-json';
 
@@ -66,7 +65,7 @@ export class MessageStore {
     return this.fileOf(this.marks, `${READ_MARKS_PREFIX}${fileKeyOf(owner, '\0read')}.enc`, {
       context: `cvl-conv-read-v2|${owner}`,
       decode: (json) =>
-        new Map(Object.entries(fieldsOf(json)).filter((mark): mark is [string, number] => isCount(mark[1]))),
+        new Map(Object.entries(recordOf(json)).filter((mark): mark is [string, number] => isCount(mark[1]))),
       encode: (marks) => Object.fromEntries(marks),
     });
   }
@@ -156,7 +155,7 @@ function fileKeyOf(owner: string, subject: string): string {
 }
 
 function decodeMessages(json: unknown): LocalMessages {
-  const { items } = fieldsOf(json);
+  const { items } = recordOf(json);
   if (!Array.isArray(items)) return [];
   return items.filter((item) => typeof item?.seq === 'number' && typeof item.messageId === 'string');
 }

@@ -1,14 +1,6 @@
-import { answerField, isCount, isToken } from '@corvel/contract';
+import { answerField, isCount, isToken, recordOf } from '@corvel/contract';
 import { PROFILE_AVATAR_MAX_BYTES, type ProfileTexts } from '#shared/profile';
-import {
-  type Answer,
-  api,
-  ConversationApi,
-  type Fields,
-  fieldsOf,
-  textOrNull,
-  tokenOrNull,
-} from './conversation-api';
+import { type Answer, api, ConversationApi, type Fields, textOrNull, tokenOrNull } from './conversation-api';
 
 export interface ServerProfile extends ProfileTexts {
   userId: string;
@@ -69,7 +61,7 @@ function ownProfileIn(answer: Fields): OwnProfile {
 }
 
 function profileIn(answer: Fields): ServerProfile {
-  const profile = fieldsOf(answer.profile);
+  const profile = recordOf(answer.profile);
   return {
     userId: tokenOrNull(profile.userId) ?? '',
     displayName: textOrNull(profile.displayName) ?? '',

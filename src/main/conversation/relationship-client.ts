@@ -1,11 +1,10 @@
-import { answerField, isCount, isToken } from '@corvel/contract';
+import { answerField, isCount, isToken, recordOf } from '@corvel/contract';
 import type { RelationState, RequestAnswer } from '#shared/conversation';
 import {
   type Answer,
   api,
   ConversationApi,
   type Fields,
-  fieldsOf,
   listOf,
   type SyncPage,
   textOrNull,
@@ -92,7 +91,7 @@ export class RelationshipClient extends ConversationApi {
 }
 
 function relationshipIn({ relationship }: Fields): RelationshipView {
-  return relationshipOf(fieldsOf(relationship));
+  return relationshipOf(recordOf(relationship));
 }
 
 function relationshipOf(record: Fields): RelationshipView {
@@ -102,7 +101,7 @@ function relationshipOf(record: Fields): RelationshipView {
     state: answerField(record, 'state', (state): state is RelationshipView['state'] =>
       STATES.includes(state),
     ),
-    counterpart: personOf(fieldsOf(record.counterpart)),
+    counterpart: personOf(recordOf(record.counterpart)),
     requestId: tokenOrNull(record.requestId),
     requestedAt: tokenOrNull(record.requestedAt),
     conversationId: tokenOrNull(record.conversationId),
@@ -120,5 +119,5 @@ function personOf(record: Fields): Person {
 
 function hitOf(answer: Fields): SearchHit {
   const searchResolutionToken = answerField(answer, 'searchResolutionToken', isToken);
-  return { ...personOf(fieldsOf(answer.result)), searchResolutionToken };
+  return { ...personOf(recordOf(answer.result)), searchResolutionToken };
 }

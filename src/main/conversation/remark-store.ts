@@ -1,3 +1,4 @@
+import { recordOf } from '@corvel/contract';
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { normalizeRemark, type RemarkSaveResult } from '#shared/conversation';
@@ -6,7 +7,6 @@ import { LocalKeyFileError, LocalKeyLostError, LocalSealer } from '../gm/local-s
 import { failed } from '../results';
 import { serialChain } from '../serial-chain';
 import { exists, listDir } from '../vault/vault-fs';
-import { fieldsOf } from './conversation-api';
 import { MessageStore, READ_MARKS_PREFIX } from './message-store';
 import { type AreaFiles, DAMAGED, moveAside, SealedJson } from './sealed-json';
 
@@ -111,10 +111,10 @@ export class RemarkStore {
     const json = await this.json.read(this.path, CONTEXT);
     if (json === DAMAGED) return null;
     const textsOf = (remarks: unknown) =>
-      Object.entries(fieldsOf(remarks)).filter(
+      Object.entries(recordOf(remarks)).filter(
         (entry): entry is [string, string] => typeof entry[1] === 'string',
       );
-    const owners = Array.isArray(json) ? [] : Object.entries(fieldsOf(json));
+    const owners = Array.isArray(json) ? [] : Object.entries(recordOf(json));
     return new Map(owners.map(([owner, remarks]) => [owner, new Map(textsOf(remarks))]));
   }
 }

@@ -1,4 +1,4 @@
-import { API_VERSION_PREFIX, isCount, isToken, type ServerApiReason } from '@corvel/contract';
+import { API_VERSION_PREFIX, isCount, isToken, recordOf, type ServerApiReason } from '@corvel/contract';
 import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
 
 /** What a key protects. */
@@ -42,7 +42,7 @@ export interface KeyRegistration {
 export class KeyClient extends ServerApiClient {
   recoveryKey(): Promise<ServerApiResult<RecoveryKey>> {
     return this.call('GET', `${API_VERSION_PREFIX}/recovery-key`, null, false, (json) => {
-      const { epoch, publicKey } = fieldsOf(json);
+      const { epoch, publicKey } = recordOf(json);
       if (!isCount(epoch)) throw new Error('bad recovery key');
       return { epoch, publicKey: bytesOf('publicKey', publicKey, 64) };
     });
@@ -74,13 +74,9 @@ export class KeyClient extends ServerApiClient {
 }
 
 function keyWrapOf(json: unknown): KeyWrap {
-  const { keyId, cardKeyEpoch, wrap } = fieldsOf(json);
+  const { keyId, cardKeyEpoch, wrap } = recordOf(json);
   if (!isToken(keyId) || !isCount(cardKeyEpoch)) throw new Error('bad key wrap');
   return { keyId, cardKeyEpoch, wrap: bytesOf('wrap', wrap, 128) };
-}
-
-function fieldsOf(json: unknown): Record<string, unknown> {
-  return (json ?? {}) as Record<string, unknown>;
 }
 
 function bytesOf(name: string, text: unknown, length: number): Uint8Array {

@@ -1,4 +1,4 @@
-import { recordOf } from '@corvel/account-host';
+import { recordOf } from '@corvel/contract';
 import type { RecoveryApplication } from '#shared/recovery';
 import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
 

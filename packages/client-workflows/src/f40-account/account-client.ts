@@ -5,12 +5,11 @@ import {
   InMemorySessionStore,
   isFreshSession,
   isValidSession,
-  recordOf,
   type SessionStore,
   sessionHeaders,
   type TransportAnswer,
 } from '@corvel/account-host';
-import { answerField, isCount, isLine, isToken } from '@corvel/contract';
+import { answerField, isCount, isLine, isToken, recordOf } from '@corvel/contract';
 import { AuthErrorRouter, type RevokedReason } from '../frame/auth-error-router';
 import { callAuthed } from '../frame/call-authed';
 import { codeOf } from '../frame/workflow-error';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { recordOf, type TransportAnswer } from '@corvel/account-host';
-import { XCARDSIG_HEADERS } from '@corvel/contract';
+import type { TransportAnswer } from '@corvel/account-host';
+import { recordOf, XCARDSIG_HEADERS } from '@corvel/contract';
 import { bodyBytesOf } from '../frame/encodings';
 import { isRecord } from '../frame/reply';
 import type { BindJournal, BindJournalStore } from './bind-journal';

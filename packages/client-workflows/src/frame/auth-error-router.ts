@@ -1,4 +1,5 @@
-import { recordOf, type TransportAnswer } from '@corvel/account-host';
+import type { TransportAnswer } from '@corvel/account-host';
+import { recordOf } from '@corvel/contract';
 
 /** What a request acts for: only in a card's scope can an answer revoke that card's binding. */
 export const CARD_SCOPES = [

@@ -1,5 +1,5 @@
-import { recordOf, type TransportAnswer } from '@corvel/account-host';
-import { isServerCode } from '@corvel/contract';
+import type { TransportAnswer } from '@corvel/account-host';
+import { isServerCode, recordOf } from '@corvel/contract';
 
 /**
  * What every client of this package throws. `code` is its own or the server's; `status` is that of the server's
