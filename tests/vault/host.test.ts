@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import {
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   truncateSync,
@@ -20,7 +21,7 @@ import { createLabel } from '../../src/main/vault/library/labels';
 import type { OnChunk } from '../../src/main/vault/vault-assets-port';
 import type { ClientVault } from '../../src/main/vault/wiring';
 import { type Encryption, startEncryption } from '../crypto/encryption';
-import { barrier, sm3Of } from './shelf';
+import { barrier, filesIn, sm3Of } from './shelf';
 import { NO_CARD, VaultDesk, VERIFIED } from './vault-desk';
 
 const MIB = 2 ** 20;
@@ -492,6 +493,29 @@ describe('a copy on the drive', () => {
       true,
     ]);
   });
+
+  it.each([
+    ['ended', 'space-not-open'],
+    ['unknown', 'not-ready'],
+  ])(
+    'that broke off when the drive closed is deleted once that is open again, its job %s',
+    async (status, reason) => {
+      const { id } = await desk.add('a.bin', LONG);
+      const away = `${desk.drive}-closed`;
+      onceAt(MIB, () => {
+        desk.mount = null;
+        renameSync(desk.drive, away);
+        if (status === 'unknown') void desk.reloadJobs();
+      });
+      expect(await vault.workCopies.openWithApp(id)).toEqual(failed(reason));
+      // By the end of another job on the card, a clean-up that doesn't wait has come and gone.
+      await importAs(await desk.pick('b.txt'), 'b');
+      expect([statuses()[0], filesIn(away)]).toEqual([status, [expect.stringContaining('.cvl-copy-')]]);
+      renameSync(away, desk.drive);
+      desk.mount = 'M:';
+      await vi.waitFor(() => expect(filesIn(desk.drive)).toEqual([]), WAIT);
+    },
+  );
 
   it('is never opened when it could run', async () => {
     for (const asset of [await desk.add('a.EXE'), await desk.add('noext', undefined, 'run.bat')]) {

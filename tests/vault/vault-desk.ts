@@ -39,6 +39,8 @@ export class VaultDesk {
   private constructor(
     encryption: Encryption,
     readonly tasks: TaskService,
+    /** Reads the list of jobs anew, as after a PIN. */
+    readonly reloadJobs: () => Promise<void>,
   ) {
     this.folder = toNative(encryption.path(randomUUID()));
     this.home = join(this.folder, 'home');
@@ -77,7 +79,8 @@ export class VaultDesk {
 
   /** Without a card so far. Drive letters are those of `CVL_DRIVES`. */
   static async start(encryption: Encryption): Promise<VaultDesk> {
-    return new VaultDesk(encryption, (await memoryTasks()).service);
+    const { service, scope } = await memoryTasks();
+    return new VaultDesk(encryption, service, () => service.attach(scope));
   }
 
   setAccess(access: CardAccess): void {

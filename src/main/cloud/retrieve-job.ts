@@ -1,7 +1,7 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { windowsFiles } from '@corvel/windows-files';
 import { ifExists } from '../file-errors';
 import { cipherSizeOf } from '../gm/object-format';
+import { driveOnceOpen } from '../space/drive-once-open';
 import { executorOf, needsAction, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
 import { decryptToFile, partFileOf } from '../transfer/decrypt-download';
 import { dropTemporary, outcomeOfError } from '../transfer/outcomes';
@@ -14,8 +14,6 @@ import {
   discardDownload,
 } from './fetch-cipher';
 import type { CloudJobDeps } from './job-deps';
-
-const DRIVE_LOOK_MS = 500;
 
 export interface CloudRetrieveIntent extends CloudFile {
   targetPath: string;
@@ -44,17 +42,6 @@ export function retrieveExecutor(deps: CloudJobDeps): TaskExecutor {
       if (checkpoint.placing) await atTarget(context);
     },
   });
-}
-
-/** Null when its card goes first. */
-async function driveOnceOpen(deps: CloudJobDeps): Promise<string | null> {
-  const scope = deps.scope();
-  while (scope && deps.scope() === scope) {
-    const drive = deps.spaceMount();
-    if (drive !== null && drive !== 'uncertain') return drive;
-    await pause(DRIVE_LOOK_MS, undefined, { ref: false });
-  }
-  return null;
 }
 
 async function runRetrieveTask(deps: CloudJobDeps, context: RetrieveContext): Promise<TaskOutcome> {

@@ -2,6 +2,7 @@
 import { windowsPath } from '@corvel/windows-files';
 import type { VaultCopyCheck, VaultCopyResult } from '#shared/vault';
 import { failed } from '../results';
+import { driveOnceOpen } from '../space/drive-once-open';
 import {
   executorOf,
   type TaskCenter,
@@ -73,19 +74,31 @@ export async function checkTarget(
 export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
   const removeLeftover = ({ id, intent }: TaskContext<VaultCopyIntent>) =>
     removeCopyLeftover(intent.path, id).catch(() => undefined);
+  const running = new Set<string>();
+  /** The encrypted drive is closed when a job is loaded, and may be when it is given up. */
+  const removeOnceReachable = async (context: TaskContext<VaultCopyIntent>) => {
+    const { drive } = context.intent;
+    const watch = { scope: () => deps.vault.verifiedSerial(), spaceMount: deps.spaceMount };
+    if (drive !== undefined && (await driveOnceOpen(watch)) !== drive) return;
+    if (!running.has(context.id)) await removeLeftover(context);
+  };
   return executorOf<VaultCopyIntent>(kind, {
     run: async (context) => {
+      running.add(context.id);
       await removeLeftover(context);
-      return runCopyTask(deps, context);
+      return runCopyTask(deps, context).finally(() => running.delete(context.id));
     },
     checkResult: async ({ intent }) => {
       const { state } = await checkTarget(deps.vault, intent);
       if (state === 'not-ready') return 'unknown';
       return state === 'completed' ? 'completed' : 'not-done';
     },
-    onLoaded: removeLeftover,
-    // Its drive may have been away when the job was loaded.
-    discard: removeLeftover,
+    onLoaded: async (context) => {
+      const removed = removeOnceReachable(context);
+      // The job's next run waits for this, and must be able to say that the drive is closed.
+      if (context.intent.drive === undefined) await removed;
+    },
+    discard: removeOnceReachable,
   });
 }
 

@@ -20,7 +20,10 @@ export interface VaultHostDeps {
 }
 
 /** What the vault's requests and jobs need of the host. After every wait they ask again. */
-export type OpenVault = Pick<VaultHost, 'library' | 'readySerial' | 'hasClosed' | 'notifyChanged'>;
+export type OpenVault = Pick<
+  VaultHost,
+  'library' | 'verifiedSerial' | 'readySerial' | 'hasClosed' | 'notifyChanged'
+>;
 
 /** One try to open a card's vault, for as long as that card stays verified. */
 interface Opening {
@@ -55,6 +58,12 @@ export class VaultHost {
   library(): VaultLibrary | null {
     const state = this.ofVerifiedCard()?.state;
     return state?.kind === 'ready' ? state.handle.library : null;
+  }
+
+  /** Whether or not its vault is open. */
+  verifiedSerial(): string | null {
+    const access = this.deps.access();
+    return access.kind === 'verified' ? access.serial : null;
   }
 
   readySerial(): string | null {
@@ -112,11 +121,6 @@ export class VaultHost {
       this.holds -= 1;
       this.refresh();
     }
-  }
-
-  private verifiedSerial(): string | null {
-    const access = this.deps.access();
-    return access.kind === 'verified' ? access.serial : null;
   }
 
   private ofVerifiedCard(): Opening | null {

@@ -1,0 +1,20 @@
+import { setTimeout as pause } from 'node:timers/promises';
+
+const DRIVE_LOOK_MS = 500;
+
+export interface DriveWatch {
+  /** Stands for the verified card; null without one. */
+  scope: () => unknown;
+  spaceMount: () => string | null;
+}
+
+/** For clearing away what a job has left on the encrypted drive. Null when its card goes first. */
+export async function driveOnceOpen(deps: DriveWatch): Promise<string | null> {
+  const scope = deps.scope();
+  while (scope && deps.scope() === scope) {
+    const drive = deps.spaceMount();
+    if (drive !== null && drive !== 'uncertain') return drive;
+    await pause(DRIVE_LOOK_MS, undefined, { ref: false });
+  }
+  return null;
+}
