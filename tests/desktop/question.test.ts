@@ -1,3 +1,6 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { toWindows } from '@corvel/windows-files';
 import { chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { debugPort, type OpenDesktop, openDesktop, processOf } from './open-desktop';
@@ -47,6 +50,35 @@ it.each<[string, number, (page: Page) => Promise<unknown>]>([
   await act(page).catch(() => undefined);
   expect(await answer).toBe(button);
   expect(open.window.isDestroyed()).toBe(false);
+});
+
+it('lets a file be found by going through the folders, and stays open over a name that is none', async () => {
+  const start = join(open.folder, 'files');
+  mkdirSync(join(start, '合同'), { recursive: true });
+  writeFileSync(join(start, '合同', '<b>租约.txt'), '');
+  const answer = open.desktop.dialogs.openFile({ defaultPath: toWindows(start) });
+  const page = await questionWindow();
+  await page.getByRole('textbox').fill('missing.txt');
+  await page.keyboard.press('Enter');
+  await page.getByRole('alert').getByText('无法读取').waitFor();
+  await page.getByRole('option', { name: '合同' }).dblclick();
+  await page.getByRole('option', { name: '<b>租约.txt' }).click();
+  await page
+    .getByRole('button', { name: '打开' })
+    .click()
+    .catch(() => undefined);
+  expect(await answer).toBe(toWindows(join(start, '合同', '<b>租约.txt')));
+});
+
+it('takes the proposed name along into the folder in which to save', async () => {
+  const start = join(open.folder, 'saved');
+  mkdirSync(join(start, 'inner'), { recursive: true });
+  const answer = open.desktop.dialogs.saveFile({ defaultPath: toWindows(join(start, 'a.txt')) });
+  const page = await questionWindow();
+  await page.getByRole('option', { name: 'inner' }).dblclick();
+  await page.getByText('这个文件夹是空的').waitFor();
+  await page.keyboard.down('Enter').catch(() => undefined);
+  expect(await answer).toBe(toWindows(join(start, 'inner', 'a.txt')));
 });
 
 it('counts a question as cancelled when the window that it belongs to closes', async () => {

@@ -193,7 +193,11 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
       askInWindow: (question) => {
         const owner = frontWindow();
         const place = { page: questionPage, profiles: profiles(), icon: owner?.options.icon, owner };
-        return askInWindow(question, (asked) => askInOwnWindow(asked, place), documentsFolder(env));
+        return askInWindow(
+          question,
+          (asked, follow) => askInOwnWindow(asked, place, follow),
+          documentsFolder(env),
+        );
       },
     }),
     shell: createShell(env, async (text) => {

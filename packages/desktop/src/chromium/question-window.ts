@@ -1,8 +1,10 @@
 import { toWindows } from '@corvel/windows-files';
 import { ChromiumWindow } from './window';
+import { drawFiles, type Follow } from './window-files';
 import { drawQuestion, type WindowAnswer, type WindowQuestion } from './window-question';
 
 const SIZE = { width: 480, height: 200, minWidth: 320, minHeight: 100 };
+const SIZE_WITH_FILES = { ...SIZE, width: 720, height: 540 };
 
 export interface QuestionPlace {
   /** Native path of an empty page that brings the client's fonts. */
@@ -21,16 +23,25 @@ export interface QuestionPlace {
 export async function askInOwnWindow(
   question: WindowQuestion,
   { page, profiles, icon, owner }: QuestionPlace,
+  follow?: Follow,
 ): Promise<WindowAnswer> {
   let answer: WindowAnswer | undefined;
   const script = `(${drawQuestion})(${JSON.stringify(question)}, {
     fit: (height) => bridgeHost.invoke('fit', height),
+    follow: (...from) => bridgeHost.invoke('follow', from),
     answer: (answer) => bridgeHost.invoke('answer', answer),
-  })`;
+  }, ${drawFiles})`;
   const middle = await owner?.middle();
   const window = new ChromiumWindow(
     0,
-    { ...SIZE, frameless: false, hidden: false, icon, middle, above: owner?.displayWindow },
+    {
+      ...(question.files ? SIZE_WITH_FILES : SIZE),
+      frameless: false,
+      hidden: false,
+      icon,
+      middle,
+      above: owner?.displayWindow,
+    },
     {
       profiles,
       env: {},
@@ -38,6 +49,7 @@ export async function askInOwnWindow(
       lives: 0,
       onRequest: async (channel, value) => {
         if (channel === 'fit') return window.fit(value as number);
+        if (channel === 'follow') return follow?.(...(value as Parameters<Follow>));
         answer ??= value as WindowAnswer;
         window.close();
       },
@@ -57,5 +69,5 @@ export async function askInOwnWindow(
     for (const end of ends) end();
   }
   await window.whenGone();
-  return answer ?? { button: null, text: '' };
+  return answer ?? {};
 }

@@ -1,28 +1,35 @@
+import type { drawFiles, FileChoice, Follow } from './window-files';
+
 /** A question that the client asks by itself, on computers that have no dialog program for it. */
 export interface WindowQuestion {
   title: string;
   texts: readonly string[];
   buttons: readonly string[];
   defaultButton: number;
-  /** Asks for a text too, beginning with this one. */
-  field?: { label: string; value: string };
+  /** Asks for a file; the default button then takes the one that is named. */
+  files?: FileChoice;
 }
 
-/** Index of the button, or null when the question was closed. */
+/** The index of the button or the path of the file; neither when the question was closed. */
 export interface WindowAnswer {
-  button: number | null;
-  text: string;
+  button?: number;
+  path?: string;
 }
 
 /** How the question reaches the main process. */
 export interface QuestionLine {
   /** The height that the window needs to hold the question. */
   fit(height: number): void;
+  follow: Follow;
   answer(answer: WindowAnswer): void;
 }
 
 /** Runs in the question window, from its source text: it must use nothing from outside itself. */
-export async function drawQuestion(question: WindowQuestion, line: QuestionLine): Promise<void> {
+export async function drawQuestion(
+  question: WindowQuestion,
+  line: QuestionLine,
+  filesOf: typeof drawFiles,
+): Promise<void> {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`
     * { box-sizing: border-box; margin: 0; font: inherit; }
@@ -31,8 +38,6 @@ export async function drawQuestion(question: WindowQuestion, line: QuestionLine)
     main { display: grid; gap: 8px; padding: 24px; overflow-wrap: anywhere; }
     h1 { color: #1f2a38; font-size: 18px; font-weight: 600; line-height: 28px; }
     p { white-space: pre-line; }
-    label { display: grid; gap: 4px; }
-    input { height: 40px; padding: 0 12px; border: 1px solid #7f8d9d; border-radius: 8px; color: #1f2a38; }
     footer { display: flex; justify-content: end; gap: 12px; margin-top: 16px; }
     button { min-width: 80px; height: 36px; padding: 0 16px; border: 1px solid #c0c9d3; border-radius: 8px;
       color: #1f2a38; background: #fff; font-weight: 700; cursor: pointer; }
@@ -40,14 +45,13 @@ export async function drawQuestion(question: WindowQuestion, line: QuestionLine)
     button.default { border-color: transparent; color: #fff; background: #1e60d5; }
     button.default:hover { background: #1749a8; }
     :focus-visible { outline: 2px solid #1e60d5; outline-offset: 2px; }
-    input:focus-visible { outline-offset: -1px; }
   `);
   document.adoptedStyleSheets.push(sheet);
 
   const make = <Tag extends keyof HTMLElementTagNameMap>(tag: Tag, text = '') =>
     Object.assign(document.createElement(tag), { textContent: text });
   const box = make('main');
-  const field = make('input');
+  const files = question.files && filesOf(question.files, line.follow, (path) => line.answer({ path }));
   const buttons = question.buttons.map((label) => make('button', label));
   const footer = make('footer');
   footer.append(...buttons);
@@ -56,31 +60,26 @@ export async function drawQuestion(question: WindowQuestion, line: QuestionLine)
   box.append(...question.texts.map((text) => make('p', text)));
   Object.assign(box, {
     role: 'alertdialog',
-    ariaLabel: question.title || question.field?.label,
+    ariaLabel: question.title,
     ariaDescription: question.texts.join(' '),
   });
-  if (question.field) {
-    const label = make('label', question.field.label);
-    field.value = question.field.value;
-    label.append(field);
-    box.append(label);
-  }
+  if (files) box.append(files.element);
   box.append(footer);
 
-  const finish = (button: number | null) => line.answer({ button, text: field.value });
-  for (const [index, button] of buttons.entries()) button.addEventListener('click', () => finish(index));
+  const press = (button: number) =>
+    files && button === question.defaultButton ? files.confirm() : line.answer({ button });
+  for (const [index, button] of buttons.entries()) button.addEventListener('click', () => press(index));
   addEventListener('keydown', (event) => {
     if (event.isComposing) return;
     // A key that is still held down was meant for the window before.
     if (event.repeat && event.key === 'Enter') event.preventDefault();
-    else if (event.key === 'Escape') finish(null);
-    else if (event.key === 'Enter' && event.target === field) finish(question.defaultButton);
+    else if (event.key === 'Escape') line.answer({});
   });
 
   // Once the page's own script has named the fonts.
   await new Promise((loaded) => addEventListener('DOMContentLoaded', loaded));
   document.body.append(box);
-  (question.field ? field : buttons[question.defaultButton])?.focus();
+  (files ?? buttons[question.defaultButton])?.focus();
   const frame = outerHeight - innerHeight;
   new ResizeObserver(() => line.fit(box.offsetHeight + frame)).observe(box);
 }
