@@ -24,7 +24,7 @@ export function categoryName(
 /** `DetailField`s, each label beside its value, or above it when `stacked`. */
 export function DetailFields({ stacked = false, children }: { stacked?: boolean; children: ReactNode }) {
   return (
-    <dl className="cvl-facts" data-stacked={stacked}>
+    <dl className="cvl-detail-fields" data-stacked={stacked}>
       {children}
     </dl>
   );
@@ -32,7 +32,7 @@ export function DetailFields({ stacked = false, children }: { stacked?: boolean;
 
 export function DetailField({ label, value }: { label: string; value: ReactNode }) {
   return (
-    <div className="cvl-facts__field">
+    <div className="cvl-detail-fields__field">
       <dt>{label}</dt>
       <dd>{value}</dd>
     </div>
