@@ -6,7 +6,6 @@ import type { ModuleId } from '#shared/modules';
 import { Alert, PageFrame } from '../kit';
 import { scrollerOf } from '../lib/scroller';
 import './module-content.css';
-import { ModulePlaceholder } from './module-placeholder';
 import { moduleDescriptorOf, type ScreenLoader } from './module-registry';
 
 /** These manage their own scrolling; the others grow and the content area scrolls. */
@@ -31,7 +30,7 @@ export function ModuleContent() {
       data-module={moduleId}
       data-full-height={FULL_HEIGHT.includes(moduleId)}
     >
-      {root ? <LoadedScreen name={name} load={root} /> : <ModulePlaceholder name={name} />}
+      <LoadedScreen name={name} load={root} />
     </section>
   );
 }

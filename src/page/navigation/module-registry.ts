@@ -22,8 +22,8 @@ export interface ModuleDescriptor {
   labelKey?: TextKey;
   placement: 'main' | 'bottom';
   icon: ComponentType<SizedGlyphProps>;
-  /** The module's screen, loaded when first shown; until there is one, the content area shows the module's name. */
-  root?: ScreenLoader;
+  /** The module's screen, loaded when first shown. */
+  root: ScreenLoader;
   pages: readonly PageDescriptor[];
 }
 
