@@ -3,7 +3,8 @@ import { useState } from 'react';
 import { Checkbox } from '../auth/kit';
 import { Alert, ShieldIcon } from '../kit';
 import { reveal } from '../lib/reveal';
-import { MainAction, OtherAction, StatusLine, StepPage, useOnEntry, useWhileShown } from '../onboard';
+import { useEntry } from '../lib/use-entry';
+import { MainAction, OtherAction, StatusLine, StepPage, useWhileShown } from '../onboard';
 import { type ActivationDeps, confirmDisclosure, readDisclosure } from './activation-requests';
 
 export interface RecoveryConsentStepProps {
@@ -97,7 +98,7 @@ export function DisclosurePage({ intentDeps, maskedPhone, onConfirmed, onBack }:
   const [disclosure, setDisclosure] = useState<DisclosurePageState>('checking');
   const whileShown = useWhileShown();
 
-  useOnEntry(async () => {
+  useEntry(async () => {
     const { state } = await whileShown(readDisclosure(intentDeps));
     if (state === 'confirmed') onConfirmed();
     else setDisclosure('asking');

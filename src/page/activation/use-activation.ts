@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { ActivateFailure, OnboardStep, SpaceProposal } from '#shared/activation';
-import { EMPTY_LABEL, useOnEntry, useWhileShown } from '../onboard';
+import { useEntry } from '../lib/use-entry';
+import { EMPTY_LABEL, useWhileShown } from '../onboard';
 import {
   type ActivationDeps,
   activateOnce,
@@ -90,7 +91,7 @@ export function useActivation(
     }
     return answer.localData === 'adoptable' ? setPhase({ kind: 'adopt-ask' }) : precheck();
   }
-  useOnEntry(activate);
+  useEntry(activate);
 
   function refuse(answer: ActivateFailure) {
     switch (answer.reason) {

@@ -1,8 +1,9 @@
 import { FACTORY_PIN } from '@corvel/card-defaults';
 import { useState } from 'react';
 import type { PinEntryResult } from '#shared/activation';
-import { type FieldErrors, useFieldErrors } from '../auth/use-field-errors';
-import { useOnEntry, useWhileShown } from '../onboard';
+import { useEntry } from '../lib/use-entry';
+import { type FieldErrors, useFieldErrors } from '../lib/use-field-errors';
+import { useWhileShown } from '../onboard';
 import { pinError } from '../settings/card/pin-rules';
 import { type ActivationDeps, preparePinOnce, setPinOnce, verifyPinOnce } from './activation-requests';
 
@@ -55,7 +56,7 @@ export function usePinStep({ intentDeps, onDone, onCardChanged }: PinStepDeps) {
     } else if (answer.reason === 'card-changed') onCardChanged();
     else setMode(answer.reason === 'locked' ? 'locked' : 'prepare-unknown');
   }
-  useOnEntry(prepare);
+  useEntry(prepare);
 
   async function submit() {
     if (busy) return;

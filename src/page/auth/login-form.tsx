@@ -3,8 +3,8 @@ import { type FormEvent, useEffect, useState } from 'react';
 import type { AccountFailureReason } from '#shared/account';
 import { Alert, Button, OutlineInput } from '../kit';
 import { reveal } from '../lib/reveal';
+import { useFieldErrors } from '../lib/use-field-errors';
 import { BRIDGE_DEPS, Checkbox, loginOnce, type PageDeps, PasswordField, phoneError } from './kit';
-import { useFieldErrors } from './use-field-errors';
 
 /** From the press to a refusal: a quick one looks like a slow one. */
 export const MIN_LOGIN_VERIFYING_MS = 800;

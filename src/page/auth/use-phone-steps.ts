@@ -2,8 +2,8 @@ import type { TextKey } from '@corvel/i18n';
 import { useState } from 'react';
 import type { AccountActionResult, AccountFailureReason } from '#shared/account';
 import { useCountdown } from '../lib/use-countdown';
+import { type FieldErrorControl, useFieldErrors } from '../lib/use-field-errors';
 import { hasOtherCharacters, PASSWORD_PATTERN, phoneError, registerErrorKey, SMS_CODE_PATTERN } from './kit';
-import { type FieldErrorControl, useFieldErrors } from './use-field-errors';
 
 export type AccountField = 'phone' | 'smsCode' | 'password' | 'confirm' | 'agree';
 

@@ -2,7 +2,6 @@ import { lookup } from '@corvel/i18n';
 import { useState } from 'react';
 import type { CloudItem, CloudQuota } from '#shared/cloud';
 import {
-  formatAssetDate,
   HomeFigures,
   HomeFolderCard,
   HomeSection,
@@ -11,6 +10,7 @@ import {
   type VaultListRow,
 } from '../files';
 import { CloudModuleIcon, PageFrame, StatusCard } from '../kit';
+import { formatAssetDate } from '../lib/format-date';
 import { useArrival } from '../lib/use-arrival';
 import { cloudItemsToRows, cloudRootPath, readyQuota, recentFiles, sizeText } from './cloud-model';
 import {

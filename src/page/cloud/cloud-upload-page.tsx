@@ -4,7 +4,7 @@ import type { CloudQuota, CloudTaskFailure, CloudTaskState } from '#shared/cloud
 import type { AssetWire } from '#shared/vault';
 import { fileNameOf } from '#shared/vault-names';
 import { FlowPage, FlowResult, type FlowView } from '../files';
-import { Button, useSnackbar } from '../kit';
+import { Button, useTell } from '../kit';
 import { formatDecimalBytes } from '../lib/format-bytes';
 import { useAnswer } from '../lib/use-answer';
 import { CloudAlert } from './cloud-dialogs';
@@ -49,10 +49,8 @@ export function CloudUploadPage({ parentId, folderName, onExit, onDone }: CloudU
   const isDone = ended?.state === 'done';
   const isPicking = useRef(false);
 
-  const snackbar = useSnackbar();
-  const tellDone = useEffectEvent(() =>
-    snackbar.show({ severity: 'success', message: lookup('cloud.upload.done') }),
-  );
+  const tell = useTell();
+  const tellDone = useEffectEvent(() => tell('success', 'cloud.upload.done'));
   useEffect(() => {
     if (isDone) tellDone();
   }, [isDone]);

@@ -1,9 +1,17 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { type FormEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { type Contact, REMARK_MAX_LENGTH } from '#shared/conversation';
-import { useTell } from '../conversation/use-tell';
 import { FieldError } from '../files/flow-parts';
-import { Button, Dialog, DialogActions, DialogContent, DialogTitle, EditIcon, OutlineInput } from '../kit';
+import {
+  Button,
+  Dialog,
+  DialogActions,
+  DialogContent,
+  DialogTitle,
+  EditIcon,
+  OutlineInput,
+  useTell,
+} from '../kit';
 
 const REFUSAL_KEYS: Readonly<Record<string, TextKey>> = {
   'too-long': 'conv.remark.too-long',

@@ -1,6 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { useId, useState } from 'react';
 import type { PickedForSend, PickForSendResult } from '#shared/conversation';
 import {
   Alert,
@@ -23,6 +23,7 @@ import { formatBytes } from '../lib/format-bytes';
 import { reveal } from '../lib/reveal';
 import { useAnswer } from '../lib/use-answer';
 import './file-dialogs.css';
+import { useHeldToken } from '../lib/use-held-token';
 import { Person } from './person';
 
 type PickFailure = Extract<PickForSendResult, { state: 'failed' }>['reason'];
@@ -58,49 +59,35 @@ export interface AddFileDialogProps extends Recipient {
   onConfirm: (token: string) => void;
 }
 
-const release = (token: string) =>
-  void cvlClient.conversation.releasePicked({ token }).catch(() => undefined);
-
 /** Open for as long as it is mounted. However it goes away, a file that was picked and not confirmed is released. */
 export function AddFileDialog({ vaultReady, onClose, onConfirm, ...recipient }: AddFileDialogProps) {
   const titleId = useId();
   const [step, setStep] = useState<Step>({ kind: 'source' });
   const [error, setError] = useState<TextKey | null>(null);
   const [busy, setBusy] = useState(false);
-  const held = useRef<string | null>(null);
-  const mounted = useRef(false);
-
-  useEffect(() => {
-    mounted.current = true;
-    return () => {
-      mounted.current = false;
-      if (held.current) release(held.current);
-    };
-  }, []);
+  const held = useHeldToken(cvlClient.conversation.releasePicked);
 
   async function pick(request: Promise<PickForSendResult>) {
     setBusy(true);
     setError(null);
-    const result = await request.catch(() => ({ state: 'failed', reason: 'source-unreadable' }) as const);
+    const result = await held.pick(() =>
+      request.catch(() => ({ state: 'failed', reason: 'source-unreadable' }) as const),
+    );
     setBusy(false);
-    if (result.state === 'failed') setError(ADD_FILE_FAILURE_KEYS[result.reason]);
-    if (result.state !== 'picked') return;
-    if (!mounted.current) return release(result.token);
-    held.current = result.token;
-    setStep({ kind: 'confirm', picked: result });
+    if (result?.state === 'failed') setError(ADD_FILE_FAILURE_KEYS[result.reason]);
+    if (result?.state === 'picked') setStep({ kind: 'confirm', picked: result });
   }
 
   function back() {
-    if (held.current) release(held.current);
-    held.current = null;
+    held.release();
     setError(null);
     setStep({ kind: 'source' });
   }
 
   function confirm() {
-    const token = held.current;
-    held.current = null;
-    if (token) onConfirm(token);
+    if (step.kind !== 'confirm' || !held.holds(step.picked.token)) return;
+    held.forget();
+    onConfirm(step.picked.token);
   }
 
   return (

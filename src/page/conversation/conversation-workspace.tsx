@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import { useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useTell } from '../kit';
 import { avatarDataUrl } from '../lib/avatar-data-url';
 import { useAnswer } from '../lib/use-answer';
 import { useSearchText } from '../lib/use-search-text';
@@ -12,7 +13,6 @@ import { OpenConversation } from './open-conversation';
 import { ContactSearchField, SelfBadge } from './person';
 import { StartConversationPopover } from './start-conversation-popover';
 import { usePeerAvatars } from './use-peer-avatars';
-import { useTell } from './use-tell';
 
 const SETTLE_MS = 300;
 /** In a window narrower than this, which only an enlarged page has, the pane would cover the messages. */

@@ -1,7 +1,7 @@
 import type { TextKey } from '@corvel/i18n';
 import type { FilePlace, FileSaveFailure, SendFailure } from '#shared/conversation';
-import { Store } from './store';
-import type { Tell } from './use-tell';
+import type { Tell } from '../kit';
+import { Store } from '../lib/store';
 
 const SEND_FAILURE_KEYS: Partial<Record<SendFailure, TextKey>> = {
   'source-changed': 'conv.file.err.changed',

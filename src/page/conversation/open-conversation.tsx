@@ -3,6 +3,8 @@ import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { useMemo, useState } from 'react';
 import type { Contact } from '#shared/conversation';
 import { RemarkDialog } from '../contacts/remark-dialog';
+import { useTell } from '../kit';
+import { useStore } from '../lib/store';
 import { useAnswer } from '../lib/use-answer';
 import { useNavigate } from '../navigation/nav-intent';
 import { AddFileDialog } from './add-file-dialog';
@@ -15,10 +17,8 @@ import { type FileTransfers, savesOf } from './file-transfers';
 import { type OpenSend, type Outbox, outboxOf } from './outbox';
 import { peerAvatarSrc, peerOrgLine, readPeerProfile } from './peer-profiles';
 import { SaveToVaultDialog } from './save-to-vault-dialog';
-import { useStore } from './store';
 import { type FileActions, messageRowsFor, pendingRow } from './timeline-rows';
 import { startOfDay } from './times';
-import { useTell } from './use-tell';
 import { useReadMark, useTimeline } from './use-timeline';
 
 export interface OpenConversationProps {

@@ -1,7 +1,7 @@
 import type { TextKey } from '@corvel/i18n';
 import type { StateAtom } from '@corvel/page-runtime';
 import type { ConversationStatus, PendingSend, SendCheckResult, TimelineItem } from '#shared/conversation';
-import { Store } from './store';
+import { Store } from '../lib/store';
 
 /** A text from the press of the button until a timeline read after the answer shows what became of it. */
 export type OwnText = {

@@ -1,6 +1,6 @@
 import type { PendingSend, TimelineItem, TimelinePage } from '#shared/conversation';
 import { sameData } from '../lib/same-data';
-import { Store } from './store';
+import { Store } from '../lib/store';
 
 export interface Timeline {
   phase: 'loading' | 'failed' | 'ready';

@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useStore } from '../lib/store';
+import { useIsOpen } from '../lib/use-is-open';
 import { type Outbox, openSends } from './outbox';
-import { useStore } from './store';
 import { TimelineFeed } from './timeline-feed';
 
 const POLL_MS = 500;
@@ -17,21 +18,15 @@ export function useTimeline(
   const allTexts = useStore(outbox, ({ texts }) => texts);
 
   // A send or a check may end when another conversation is open.
-  const open = useRef(true);
-  useEffect(() => {
-    open.current = true;
-    return () => {
-      open.current = false;
-    };
-  }, []);
+  const isOpen = useIsOpen();
 
   const reload = useCallback(async () => {
-    if (!open.current) return;
+    if (!isOpen()) return;
     const answered = outbox.textsOf(conversationId).filter(({ state }) => state !== 'sending');
-    if (!(await feed.reload()) || !open.current) return;
+    if (!(await feed.reload()) || !isOpen()) return;
     const lastSeq = feed.state.items.at(-1)?.seq ?? 0;
     outbox.forget(answered.filter((own) => own.state !== 'sent' || own.seq <= lastSeq));
-  }, [feed, outbox, conversationId]);
+  }, [feed, outbox, conversationId, isOpen]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision is the reason to read again
   useEffect(() => void reload(), [reload, loadRevision]);

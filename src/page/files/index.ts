@@ -1,4 +1,3 @@
-export { formatAssetDate, formatAssetDateTime } from '../lib/format-date';
 export { AssetCardGrid } from './asset-card-grid';
 export { AssetDetailView, type AssetEditing, type ShownAsset } from './asset-detail-view';
 export { AssetListTable } from './asset-list-table';

@@ -46,6 +46,7 @@ export { SelectField, type SelectFieldProps, type SelectOption } from './select/
 export * from './signals';
 export { SEVERITY_ICONS, type Severity } from './snackbar/severity';
 export { type SnackbarHandle, type SnackbarOptions, SnackbarStack, useSnackbar } from './snackbar/snackbar';
+export { type Tell, useTell } from './snackbar/use-tell';
 export { SourceCard, type SourceCardProps } from './source-chooser/source-card';
 export {
   type SourceChoice,

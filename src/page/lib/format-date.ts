@@ -14,12 +14,15 @@ export function formatAssetDate(iso: string): { date: string; time: string } {
 }
 
 /** To the minute, for a record that may be quoted; null for a time that can't be read. */
-export function formatRecordTime(iso: string | null, dateSeparator: '-' | '/'): string | null {
-  const at = new Date(iso ?? Number.NaN);
+export function formatRecordTime(time: string | number | null, dateSeparator: '-' | '/'): string | null {
+  const at = new Date(time ?? Number.NaN);
   if (Number.isNaN(at.getTime())) return null;
   const day = [at.getFullYear(), twoDigits(at.getMonth() + 1), twoDigits(at.getDate())].join(dateSeparator);
   return `${day} ${clockTimeOf(at)}`;
 }
+
+/** "2026/03/08 09:05", from milliseconds since 1970 or an ISO text. */
+export const formatLocalTime = (time: number | string): string => formatRecordTime(time, '/') ?? '';
 
 export function formatAssetDateTime(iso: string): string {
   const { date, time } = formatAssetDate(iso);

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { Store, useStore } from '../lib/store';
 import type { Notice } from './notices';
 
 export interface NoticesState {
@@ -13,34 +13,34 @@ export interface NoticesState {
   unseen: number;
 }
 
-let state: NoticesState = {
+class NoticeStore extends Store<NoticesState> {
+  set(values: Partial<Omit<NoticesState, 'unseen'>>): void {
+    const { items, seen } = { ...this.state, ...values };
+    this.change({ ...values, unseen: items.filter(({ fingerprint }) => !seen.has(fingerprint)).length });
+  }
+}
+
+const store = new NoticeStore({
   items: [],
   restricted: true,
   avatars: new Map(),
   seen: new Set(),
   unseen: 0,
-};
-const changeListeners = new Set<() => void>();
+});
 const refreshListeners = new Set<() => void>();
-
-function change(values: Partial<Omit<NoticesState, 'unseen'>>): void {
-  const next = { ...state, ...values };
-  state = { ...next, unseen: next.items.filter(({ fingerprint }) => !next.seen.has(fingerprint)).length };
-  for (const listener of [...changeListeners]) listener();
-}
 
 /** A notice that goes away loses its mark: should it come back, it is new again. */
 export function publishNotices(items: readonly Notice[], restricted: boolean): void {
   const current = new Set(items.map(({ fingerprint }) => fingerprint));
-  change({ items, restricted, seen: new Set([...state.seen].filter((mark) => current.has(mark))) });
+  store.set({ items, restricted, seen: new Set([...store.state.seen].filter((mark) => current.has(mark))) });
 }
 
 export function setNoticeAvatars(avatars: ReadonlyMap<string, string>): void {
-  change({ avatars });
+  store.set({ avatars });
 }
 
 export function markNoticeSeen(fingerprint: string): void {
-  if (!state.seen.has(fingerprint)) change({ seen: new Set([...state.seen, fingerprint]) });
+  if (!store.state.seen.has(fingerprint)) store.set({ seen: new Set([...store.state.seen, fingerprint]) });
 }
 
 /** Asks whoever keeps the list to look again. */
@@ -56,10 +56,5 @@ export function onNoticeRefreshRequest(listener: () => void): () => void {
 }
 
 export function useNotices(): NoticesState {
-  return useSyncExternalStore(subscribe, () => state);
-}
-
-function subscribe(listener: () => void): () => void {
-  changeListeners.add(listener);
-  return () => changeListeners.delete(listener);
+  return useStore(store, (state) => state);
 }

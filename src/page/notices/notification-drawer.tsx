@@ -2,7 +2,7 @@ import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { useState } from 'react';
 import type { ModuleId } from '#shared/modules';
-import { Drawer, useSnackbar } from '../kit';
+import { Drawer, useTell } from '../kit';
 import { requestConversationTarget, requestSettingsItem } from '../kit/signals';
 import { useNavigate } from '../navigation/nav-intent';
 import { applyDrawerCommand } from '../runtime/drawer-command';
@@ -101,7 +101,7 @@ type Answer = 'accept' | 'decline';
 /** Contact requests answered in place, several at once if need be. */
 function useRequestAnswers() {
   const [answering, setAnswering] = useState<ReadonlySet<string>>(new Set());
-  const snackbar = useSnackbar();
+  const tell = useTell();
 
   async function answer({ id, fingerprint, requestId }: Notice, action: Answer) {
     if (!requestId || answering.has(id)) return;
@@ -113,10 +113,10 @@ function useRequestAnswers() {
     setAnswering((ids) => new Set([...ids].filter((other) => other !== id)));
     if (state === 'done') {
       const done = action === 'accept' ? 'conv.contacts.done.accepted' : 'conv.contacts.done.declined';
-      snackbar.show({ severity: 'success', message: lookup(done) });
+      tell('success', done);
     } else {
       const open = state === 'unknown' ? 'conv.contacts.op.unknown' : 'conv.contacts.op.failed';
-      snackbar.show({ severity: 'warning', message: lookup(open) });
+      tell('warning', open);
     }
     requestNoticeRefresh();
   }

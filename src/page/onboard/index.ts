@@ -9,4 +9,4 @@ export {
   type StepPageProps,
   WayBack,
 } from './step-page';
-export { useOnEntry, useWhileShown } from './visit';
+export { useWhileShown } from './use-while-shown';

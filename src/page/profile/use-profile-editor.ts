@@ -1,7 +1,7 @@
-import { lookup, type TextKey } from '@corvel/i18n';
+import type { TextKey } from '@corvel/i18n';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { AvatarChange, MyProfileView, ProfileField } from '#shared/profile';
-import { type Severity, useSnackbar } from '../kit';
+import { type Severity, useTell } from '../kit';
 import { type AvatarProblem, checkAvatarFile, normalizeAvatarImage } from './avatar-image';
 import {
   type FieldErrors,
@@ -56,7 +56,7 @@ export type ProfileEditor = ReturnType<typeof useProfileEditor>;
 /** The own profile as it is being edited, and everything that can be done with it. */
 export function useProfileEditor(mode: ProfileMode, close: () => void) {
   const { conversation } = cvlClient;
-  const snackbar = useSnackbar();
+  const tell = useTell();
   const [state, setState] = useState(INITIAL);
   const set = (change: Partial<EditorState>) => setState((last) => ({ ...last, ...change }));
   // Counts what was begun: only the latest is answered, and nothing once the editor has gone.
@@ -99,7 +99,7 @@ export function useProfileEditor(mode: ProfileMode, close: () => void) {
   }
 
   function saved() {
-    snackbar.show({ severity: 'success', message: lookup('conv.profile.saved') });
+    tell('success', 'conv.profile.saved');
     close();
   }
 
@@ -158,7 +158,7 @@ export function useProfileEditor(mode: ProfileMode, close: () => void) {
     );
     if (result === null) return;
     if (result.state === 'failed' && result.reason !== 'not-ready') {
-      snackbar.show({ severity: 'warning', message: lookup('conv.profile.defer-failed') });
+      tell('warning', 'conv.profile.defer-failed');
     }
     close();
   }

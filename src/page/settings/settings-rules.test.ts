@@ -2,8 +2,8 @@ import { FACTORY_PIN } from '@corvel/card-defaults';
 import { expect, it } from 'vitest';
 import type { SpaceStatus } from '#shared/space';
 import { INITIAL_UPDATE_STATE } from '#shared/update';
+import { formatLocalTime } from '../lib/format-date';
 import { validateForcedPin, validatePinChange } from './card/pin-rules';
-import { formatLocalTime } from './info/format-local-time';
 import { osOf, runSelfCheck } from './info/self-check';
 import { updateView } from './info/update-view';
 

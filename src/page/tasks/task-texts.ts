@@ -1,5 +1,6 @@
 import type { TextKey } from '@corvel/i18n';
 import type { TaskAction, TaskModule, TaskView } from '#shared/tasks';
+import { formatLocalTime } from '../lib/format-date';
 import type { TaskTab } from './task-list';
 import { TASK_STATUS_KEYS } from './task-steps';
 
@@ -34,12 +35,4 @@ export function taskStatusKey(task: TaskView): TextKey {
 export const taskActionKey = (task: TaskView, action: TaskAction): TextKey =>
   action === 'cancel' && isPreviewTask(task) ? 'tasks.action.stop-preview' : ACTION_LABELS[action];
 
-export const formatTaskTime = (iso: string): string =>
-  new Date(iso).toLocaleString('zh-CN', {
-    year: 'numeric',
-    month: '2-digit',
-    day: '2-digit',
-    hour: '2-digit',
-    minute: '2-digit',
-    hourCycle: 'h23',
-  });
+export const formatTaskTime = (iso: string): string => formatLocalTime(iso);

@@ -4,15 +4,7 @@ import type { AssetChange, AssetDetail, VaultDeleteResult } from '#shared/vault'
 import { isHighRisk } from '#shared/vault-launch';
 import { PREVIEW_KINDS } from '#shared/vault-preview';
 import { AssetDetailView, NameDialog, nameErrorKey, type PreviewLoader, useAssetPreview } from '../files';
-import {
-  Button,
-  DownloadIcon,
-  EditIcon,
-  type Severity,
-  TrashIcon,
-  useSnackbar,
-  WorkspaceModuleIcon,
-} from '../kit';
+import { Button, DownloadIcon, EditIcon, TrashIcon, useTell, WorkspaceModuleIcon } from '../kit';
 import { useIsOpen } from '../lib/use-is-open';
 import { AssetDeleteDialog, type AssetDeleteStage } from './asset-delete-dialog';
 import { OpenWithAppDialog } from './open-with-app-dialog';
@@ -44,8 +36,7 @@ function PageOfAsset({
   onDeleted = onBack,
 }: AssetDetailPageProps) {
   const isOpen = useIsOpen();
-  const snackbar = useSnackbar();
-  const tell = (severity: Severity, text: TextKey) => snackbar.show({ severity, message: lookup(text) });
+  const tell = useTell();
   const { asset, setAsset, labels, reload } = useAsset(assetId, onBack);
   const present = asset?.content === 'present' ? asset : null;
 

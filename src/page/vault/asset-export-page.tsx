@@ -4,8 +4,8 @@ import type { VaultExportPick } from '#shared/vault';
 import { DetailField, DetailFields, FlowForm, FlowPage, FlowResult, type FlowView, FlowWait } from '../files';
 import { Alert, Button, Verbatim } from '../kit';
 import { useEntry } from '../lib/use-entry';
+import { useHeldToken } from '../lib/use-held-token';
 import { UNCHECKED, UNKNOWN } from './requests';
-import { useHeldToken } from './use-held-token';
 import { VAULT_FIGURE } from './vault-status';
 
 type Picked = Extract<VaultExportPick, { state: 'picked' }>;

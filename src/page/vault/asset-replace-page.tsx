@@ -21,9 +21,9 @@ import {
   type SourceChooserTexts,
 } from '../kit';
 import { formatBytes } from '../lib/format-bytes';
+import { useHeldToken } from '../lib/use-held-token';
 import { openSpace, pickSource, UNCHECKED, UNKNOWN, withProgress } from './requests';
 import type { ReplaceTarget } from './routes';
-import { useHeldToken } from './use-held-token';
 import { VAULT_FIGURE } from './vault-status';
 import './vault.css';
 

@@ -1,8 +1,8 @@
-import { lookup, type TextKey } from '@corvel/i18n';
+import type { TextKey } from '@corvel/i18n';
 import { useRef, useState } from 'react';
 import type { VaultFolderFailure, VaultFolderResult } from '#shared/vault';
 import { NAME_ERROR_KEYS, type VaultListRow } from '../files';
-import { type Severity, useSnackbar } from '../kit';
+import { type Severity, useTell } from '../kit';
 import { UNKNOWN } from './requests';
 
 type FolderDialog = { kind: 'create' } | { kind: 'rename' | 'delete'; folder: VaultListRow };
@@ -24,7 +24,7 @@ function messageOf(result: VaultFolderResult, done: TextKey): [Severity, TextKey
 
 /** Creating, renaming and deleting folders in `parentId`: what opens each dialog, and the dialogs' properties. */
 export function useFolderOperations(parentId: string | null, reload: () => void) {
-  const snackbar = useSnackbar();
+  const tell = useTell();
   const [dialog, setDialog] = useState<FolderDialog | null>(null);
   const [error, setError] = useState<TextKey | null>(null);
   const [busy, setBusy] = useState(false);
@@ -42,7 +42,7 @@ export function useFolderOperations(parentId: string | null, reload: () => void)
     if (refusal) return setError(refusal);
     setDialog(null);
     const message = messageOf(result, done);
-    if (message) snackbar.show({ severity: message[0], message: lookup(message[1]) });
+    if (message) tell(message[0], message[1]);
     reload();
   }
 
@@ -57,8 +57,7 @@ export function useFolderOperations(parentId: string | null, reload: () => void)
     askCreate: () => setDialog({ kind: 'create' }),
     askRename: (folder: VaultListRow) => setDialog({ kind: 'rename', folder }),
     askDelete(folder: VaultListRow) {
-      if (folder.childCount)
-        snackbar.show({ severity: 'warning', message: lookup('assets.folder.not-empty') });
+      if (folder.childCount) tell('warning', 'assets.folder.not-empty');
       else setDialog({ kind: 'delete', folder });
     },
     nameDialog: {

@@ -3,7 +3,6 @@ import type { AssetWire, VaultOverview } from '#shared/vault';
 import {
   assetToRow,
   folderToRow,
-  formatAssetDate,
   HomeFigures,
   HomeFolderCard,
   HomeSection,
@@ -12,6 +11,7 @@ import {
 } from '../files';
 import { Alert, PageFrame, VaultModuleIcon } from '../kit';
 import { formatBytes } from '../lib/format-bytes';
+import { formatAssetDate } from '../lib/format-date';
 import { useArrival } from '../lib/use-arrival';
 import { ImportButton } from './import-button';
 import './vault.css';

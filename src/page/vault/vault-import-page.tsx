@@ -14,6 +14,7 @@ import { FALLBACK_CATEGORY_ID } from '#shared/vault-presets';
 import { FlowPage, FlowResult, type FlowResultProps, type FlowView, FlowWait, nameErrorKey } from '../files';
 import { Button, type SourceChoice, SourceChooser, type SourceChooserTexts, useSnackbar } from '../kit';
 import { useEntry } from '../lib/use-entry';
+import { useHeldToken } from '../lib/use-held-token';
 import {
   NO_LABELS,
   NOT_READY,
@@ -24,7 +25,6 @@ import {
   UNKNOWN,
   withProgress,
 } from './requests';
-import { useHeldToken } from './use-held-token';
 import { type ImportDraft, VaultImportForm } from './vault-import-form';
 import { VAULT_FIGURE } from './vault-status';
 

@@ -10,7 +10,7 @@ import {
   QuickViewDrawer,
   rowsInFolder,
 } from '../files';
-import { Button, PageFrame, useSnackbar } from '../kit';
+import { Button, PageFrame, useTell } from '../kit';
 import { VAULT_PREVIEW_SAMPLES, VAULT_PREVIEW_TAG_LABELS, VAULT_PREVIEW_TAGS } from './samples';
 import { useFolderFilters } from './use-folder-filters';
 import { folderCrumbs, VaultFolderView } from './vault-folder-view';
@@ -24,7 +24,7 @@ const IMPORT_MESSAGES = [
 
 /** The vault's lists, quick view and detail over samples. It asks the main process nothing. */
 export function VaultPreviewPage({ layout = 'list' }: { layout?: AssetViewMode }) {
-  const snackbar = useSnackbar();
+  const tell = useTell();
   const [atHome, setAtHome] = useState(false);
   const [view, setView] = useState(layout);
   const [folderId, setFolderId] = useState<string | null>(null);
@@ -91,9 +91,9 @@ export function VaultPreviewPage({ layout = 'list' }: { layout?: AssetViewMode }
         view={view}
         onView={setView}
         onImport={() => {
-          for (const [severity, text] of IMPORT_MESSAGES) snackbar.show({ severity, message: lookup(text) });
+          for (const [severity, text] of IMPORT_MESSAGES) tell(severity, text);
         }}
-        onNewFolder={() => snackbar.show({ severity: 'success', message: lookup('assets.folder.created') })}
+        onNewFolder={() => tell('success', 'assets.folder.created')}
         onOpenFolder={setFolderId}
         onOpenAsset={setDetailId}
         onSelect={(row) => setQuickId(row.kind === 'file' ? row.id : null)}

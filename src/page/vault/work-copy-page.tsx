@@ -17,9 +17,9 @@ import {
 } from '../files';
 import { Alert, Button, SPACE_STATE_TEXTS, spaceStatusToView, Verbatim, WorkspaceModuleIcon } from '../kit';
 import { useEntry } from '../lib/use-entry';
+import { useHeldToken } from '../lib/use-held-token';
 import type { CopyPageProps } from './asset-export-page';
 import { openSpace, UNCHECKED, UNKNOWN } from './requests';
-import { useHeldToken } from './use-held-token';
 
 type Picked = Extract<VaultWorkPick, { state: 'picked' }>;
 

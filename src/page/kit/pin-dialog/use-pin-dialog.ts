@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { CARD_PIN_RE } from '#shared/card-pin';
 import type { SpacePinResult } from '#shared/space';
+import { useIsOpen } from '../../lib/use-is-open';
 import { setNewPinDue } from '../signals';
 import { type PinDialogView, pinResultToView } from './pin-dialog-view';
 import type { PinVerifyDialogProps } from './pin-verify-dialog';
@@ -40,17 +41,11 @@ export function usePinDialog(deps: PinDialogDeps): PinDialogControl {
   // Counts what the user began: an answer to something older changes nothing on the screen.
   const attempt = useRef(0);
   const busy = useRef(false);
-  const mounted = useRef(true);
+  const isMounted = useIsOpen();
 
   useEffect(() => {
     latest.current = deps;
   });
-  useEffect(() => {
-    mounted.current = true;
-    return () => {
-      mounted.current = false;
-    };
-  }, []);
 
   const begin = useCallback((next: State) => {
     attempt.current++;
@@ -78,7 +73,7 @@ export function usePinDialog(deps: PinDialogDeps): PinDialogControl {
       .verify(pin)
       .catch((): SpacePinResult => ({ ok: false, reason: 'unknown' }));
     if (result.ok) setNewPinDue(false);
-    if (!mounted.current) return;
+    if (!isMounted()) return;
     // A verified PIN often changes the screen, which hides the dialog, before this answer arrives: it counts anyway.
     if (attempt.current !== mine && !result.ok) return;
     const view = pinResultToView(result);
@@ -93,7 +88,7 @@ export function usePinDialog(deps: PinDialogDeps): PinDialogControl {
     busy.current = true;
     setState({ ...state, view: { kind: 'unknown', canRecheck: true, checking: true } });
     const { verified } = await latest.current.recheck().catch(() => ({ verified: false }));
-    if (!mounted.current) return;
+    if (!isMounted()) return;
     if (verified) settle({ ok: true });
     else if (attempt.current === mine) show();
   }

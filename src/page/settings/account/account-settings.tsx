@@ -2,7 +2,7 @@ import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { useState } from 'react';
 import type { MyProfileRead } from '#shared/profile';
-import { Button, useSnackbar } from '../../kit';
+import { Button, useTell } from '../../kit';
 import { avatarDataUrl } from '../../lib/avatar-data-url';
 import { type Answer, useAnswer } from '../../lib/use-answer';
 import { cardStatusView } from '../card-status-view';
@@ -30,13 +30,13 @@ export function AccountSettings({ item, onEditProfile, onResetPassword }: Accoun
   );
   const logout = useLogoutDialog(status.kind === 'open');
   const [asksReset, setAsksReset] = useState(false);
-  const snackbar = useSnackbar();
+  const tell = useTell();
 
   async function copyHandle() {
     if (handle === null) return;
     try {
       await navigator.clipboard.writeText(handle);
-      snackbar.show({ severity: 'success', message: lookup('settings.acct.copied') });
+      tell('success', 'settings.acct.copied');
     } catch {
       // The number stands on the page, to be copied by hand.
     }

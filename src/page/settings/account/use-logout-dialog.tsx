@@ -1,6 +1,6 @@
 import { lookup } from '@corvel/i18n';
 import { type ReactNode, useState } from 'react';
-import { Alert, Button, useSnackbar } from '../../kit';
+import { Alert, Button, useTell } from '../../kit';
 import { WarningDialog } from './warning-dialog';
 
 export interface LogoutDialog {
@@ -14,7 +14,7 @@ export interface LogoutDialog {
 export function useLogoutDialog(spaceOpen: boolean): LogoutDialog {
   const [open, setOpen] = useState(false);
   const [running, setRunning] = useState(false);
-  const snackbar = useSnackbar();
+  const tell = useTell();
   const close = () => setOpen(false);
 
   async function run() {
@@ -23,7 +23,7 @@ export function useLogoutDialog(spaceOpen: boolean): LogoutDialog {
     const { ok } = await cvlClient.settings.logout().catch(() => ({ ok: false }));
     setRunning(false);
     close();
-    if (!ok) snackbar.show({ severity: 'error', message: lookup('settings.acct.logout.failed') });
+    if (!ok) tell('error', 'settings.acct.logout.failed');
   }
 
   const dialog = (

@@ -1,7 +1,7 @@
 import { FACTORY_PIN } from '@corvel/card-defaults';
 import type { TextKey } from '@corvel/i18n';
 import { CARD_PIN_RE } from '#shared/card-pin';
-import type { FieldErrors } from '../../auth/use-field-errors';
+import type { FieldErrors } from '../../lib/use-field-errors';
 
 /** What keeps a text from being sent to the card, where a wrong PIN costs a try. */
 export function pinError(pin: string, whenEmpty: TextKey = 'pin.verify.error.required'): TextKey | undefined {

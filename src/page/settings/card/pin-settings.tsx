@@ -3,7 +3,7 @@ import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useState } from 'react';
 import type { PinChangeResult } from '#shared/settings';
 import type { SpaceStatus } from '#shared/space';
-import { Alert, Button, type Severity, useNewPinDue, useSnackbar } from '../../kit';
+import { Alert, Button, type Severity, useNewPinDue, useTell } from '../../kit';
 import { reveal } from '../../lib/reveal';
 import { cardStatusView } from '../card-status-view';
 import { Actions, Note, SettingsForm, SettingsItem, SettingsSection, StatusLine } from '../parts/layout';
@@ -41,7 +41,7 @@ export function PinSettings() {
   const status = useAtomValue(useRuntime().atoms.get('space.status'));
   const { verified } = cardStatusView(status);
   const { openPin, pinDialog } = useHardwarePinDialog(status);
-  const snackbar = useSnackbar();
+  const tell = useTell();
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<PinChangeFailure | null>(null);
 
@@ -60,12 +60,12 @@ export function PinSettings() {
       .catch((): PinChangeResult => ({ ok: false, reason: 'unknown' }));
     setBusy(false);
     if (answer.ok) {
-      snackbar.show({ severity: 'success', message: lookup('settings.pin.done') });
+      tell('success', 'settings.pin.done');
       return;
     }
     setFailure(answer);
     const { severity, title } = FAILURE_ALERTS[answer.reason];
-    if (title) snackbar.show({ severity, message: lookup(title) });
+    if (title) tell(severity, title);
   }
 
   return (

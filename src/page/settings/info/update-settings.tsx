@@ -1,8 +1,8 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { Button, ProgressBar } from '../../kit';
+import { formatLocalTime } from '../../lib/format-date';
 import { Lead, Note, SettingRow, SettingsItem, SettingsSection, StatusLine } from '../parts/layout';
-import { formatLocalTime } from './format-local-time';
 import './info.css';
 import { type UpdateFailureKind, type UpdateView, updateView } from './update-view';
 import { noVersionText, useAppVersion } from './use-app-version';

@@ -1,6 +1,6 @@
 import type { TextKey } from '@corvel/i18n';
 import { useId, useState } from 'react';
-import { type FieldErrors, useFieldErrors } from '../../auth/use-field-errors';
+import { type FieldErrors, useFieldErrors } from '../../lib/use-field-errors';
 
 export interface FieldProps {
   id: string;

@@ -1,6 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useCallback } from 'react';
-import { type Severity, useSnackbar } from '../kit';
+import type { Severity } from './severity';
+import { useSnackbar } from './snackbar';
 
 export type Tell = (severity: Severity, text: TextKey) => void;
 

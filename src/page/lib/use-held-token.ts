@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { useIsOpen } from '../lib/use-is-open';
+import { useIsOpen } from './use-is-open';
 
 type Pick = { state: 'picked'; token: string } | { state: 'cancelled' | 'failed' };
 
