@@ -2,7 +2,7 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import type { ReactNode } from 'react';
 import type { VaultStatus } from '#shared/vault';
-import { PageFrame, PinVerifyDialog } from '../kit';
+import { PageFrame } from '../kit';
 import { useVaultStatusActions, vaultStatusPanel, vaultStatusView } from '../vault/vault-status';
 import { CloudModule } from './cloud-module';
 import { isCloudGated } from './is-cloud-gated';
@@ -24,7 +24,7 @@ export function CloudPage() {
 
 /** Stands before the cloud space while the card or its PIN keeps it shut. */
 function CloudGate({ status, children }: { status: VaultStatus; children: ReactNode }) {
-  const { onAction, busy, pin } = useVaultStatusActions();
+  const { onAction, busy, pinDialog } = useVaultStatusActions({ purpose: 'view-cloud', isNeeded: true });
   const view = vaultStatusView(status);
   const panel = isCloudGated(status) && view.kind === 'status' ? view.status : null;
   return (
@@ -41,7 +41,7 @@ function CloudGate({ status, children }: { status: VaultStatus; children: ReactN
       ) : (
         children
       )}
-      <PinVerifyDialog purpose="view-cloud" {...pin.dialog} />
+      {pinDialog}
     </>
   );
 }

@@ -1,9 +1,9 @@
 import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
-import { useEffect } from 'react';
 import type { ConversationStatus } from '#shared/conversation';
-import { ContactsIcon, PinVerifyDialog, StatusCard, usePinDialog } from '../kit';
+import { ContactsIcon, StatusCard } from '../kit';
 import { useBusy } from '../lib/use-busy';
+import { usePinGate } from '../space/use-pin-gate';
 import {
   contactsGateView,
   GATE_ACTION_KEYS,
@@ -41,16 +41,11 @@ export function ConversationGate() {
 }
 
 function useConversationPinGate(status: ConversationStatus) {
-  const { show, hide, open, dialog } = usePinDialog({
+  return usePinGate({
+    purpose: 'view-contacts',
     verify: (pin) => cvlClient.conversation.verifyPin({ pin }),
-    recheck: () => cvlClient.space.checkSession(),
-    onSettled: () => undefined,
+    isNeeded: needsConversationPin(status),
   });
-  const needed = needsConversationPin(status);
-  useEffect(() => {
-    if (open && !needed) hide();
-  }, [open, needed, hide]);
-  return { openPin: show, pinDialog: <PinVerifyDialog {...dialog} purpose="view-contacts" /> };
 }
 
 interface ContactsStatusPanelProps {

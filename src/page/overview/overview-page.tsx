@@ -8,9 +8,9 @@ import {
   useSetupNeed,
 } from '../kit';
 import { useNavigate } from '../navigation/nav-intent';
-import { useHardwarePinDialog } from '../settings/use-hardware-pin-dialog';
 import { useRunningGrowth } from '../space/growth';
 import { recheckSpace } from '../space/space-actions';
+import { useHardwarePinDialog } from '../space/use-hardware-pin-dialog';
 import { buildOverviewView, type OverviewInputs } from './build-overview-view';
 import { actionOf, type OverviewActions } from './overview-model';
 import { overviewPreviewView } from './overview-preview';

@@ -8,8 +8,8 @@ import { StatusCard } from '../kit/status-card';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { applyDrawerCommand } from '../runtime/drawer-command';
-import { useHardwarePinDialog } from '../settings/use-hardware-pin-dialog';
 import { recheckSpace } from '../space/space-actions';
+import { useHardwarePinDialog } from '../space/use-hardware-pin-dialog';
 import {
   CARD_DRAWER_ACTIONS,
   type CardDrawerAction,

@@ -10,10 +10,10 @@ import {
 } from '../kit';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
-import { useHardwarePinDialog } from '../settings/use-hardware-pin-dialog';
 import { capacityTaskView, useRunningGrowth } from './growth';
 import { recheckSpace } from './space-actions';
 import { SpaceStatusView } from './space-status-view';
+import { useHardwarePinDialog } from './use-hardware-pin-dialog';
 
 const SPACE_PREVIEW_VIEWS: Readonly<Record<string, SpaceView>> = {
   'space-open': spaceStatusToView({

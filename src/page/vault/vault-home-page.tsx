@@ -3,7 +3,6 @@ import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useState } from 'react';
 import type { AssetWire, VaultLabels, VaultStatus } from '#shared/vault';
 import { assetToRow, QuickViewDrawer } from '../files';
-import { PinVerifyDialog } from '../kit';
 import { useAnswer } from '../lib/use-answer';
 import { loadImage, NO_LABELS, NOT_READY, readLabels } from './requests';
 import { VaultHomeView } from './vault-home-view';
@@ -31,11 +30,10 @@ export function VaultHomePage({ onOpenAsset, ...ways }: VaultHomePageProps) {
   if (!ready && selectedId !== null) setSelectedId(null);
   const selected = overview?.recent.find(({ id }) => id === selectedId) ?? null;
 
-  const { onAction, busy, pin } = useVaultStatusActions();
-  const needless = pin.open && !vaultNeedsPin(status);
-  useEffect(() => {
-    if (needless) pin.hide();
-  }, [needless, pin.hide]);
+  const { onAction, busy, pinDialog } = useVaultStatusActions({
+    purpose: 'view-assets',
+    isNeeded: vaultNeedsPin(status),
+  });
 
   return (
     <>
@@ -52,7 +50,7 @@ export function VaultHomePage({ onOpenAsset, ...ways }: VaultHomePageProps) {
       {ready && (
         <RecentQuickView asset={selected} onClose={() => setSelectedId(null)} onOpenDetail={onOpenAsset} />
       )}
-      <PinVerifyDialog purpose="view-assets" {...pin.dialog} />
+      {pinDialog}
     </>
   );
 }

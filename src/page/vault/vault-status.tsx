@@ -8,11 +8,11 @@ import {
   StatusCard,
   type StatusTone,
   spaceStatusToView,
-  usePinDialog,
   VaultModuleIcon,
 } from '../kit';
 import { useBusy } from '../lib/use-busy';
 import { recheckSpace } from '../space/space-actions';
+import { type PinGateOptions, usePinGate } from '../space/use-pin-gate';
 
 export type VaultStatusAction = 'recheck-connection' | 'recheck-card' | 'verify-pin' | 'recheck-vault';
 
@@ -141,19 +141,15 @@ const RECHECKS = {
 };
 
 /** Does what a panel's button offers. No answer is read: the new status arrives through the atom. */
-export function useVaultStatusActions() {
+export function useVaultStatusActions(gate: Pick<PinGateOptions, 'purpose' | 'isNeeded'>) {
   const [busy, during] = useBusy();
-  const pin = usePinDialog({
-    verify: (typed) => cvlClient.vault.verifyPin({ pin: typed }),
-    recheck: () => cvlClient.space.checkSession(),
-    onSettled: () => undefined,
-  });
+  const { openPin, pinDialog } = usePinGate({ ...gate, verify: (pin) => cvlClient.vault.verifyPin({ pin }) });
 
   function onAction(action: VaultStatusAction) {
     if (busy) return;
-    if (action === 'verify-pin') pin.show();
+    if (action === 'verify-pin') openPin();
     else during(RECHECKS[action]());
   }
 
-  return { onAction, busy, pin };
+  return { onAction, busy, pinDialog };
 }

@@ -3,10 +3,10 @@ import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { Button, ComputerIcon, PinPadIcon, ShieldIcon } from '../../kit';
 import { useBusy } from '../../lib/use-busy';
 import { recheckSpace } from '../../space/space-actions';
+import { useHardwarePinDialog } from '../../space/use-hardware-pin-dialog';
 import { type CardStatusView, cardStatusView } from '../card-status-view';
 import { Lead, Note, SettingRow, SettingsItem, SettingsSection } from '../parts/layout';
 import type { SettingsItemId } from '../settings-items';
-import { useHardwarePinDialog } from '../use-hardware-pin-dialog';
 import { CardStatusRow, VerifyPinButton } from './card-status-row';
 import { type AuthorizedPcsState, holdsThisPc, useAuthorizedPcs } from './use-authorized-pcs';
 

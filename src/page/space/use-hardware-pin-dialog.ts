@@ -1,6 +1,6 @@
-import { type ReactNode, useEffect } from 'react';
 import type { SpaceStatus } from '#shared/space';
-import { type PinPurpose, PinVerifyDialog, usePinDialog } from '../kit';
+import type { PinPurpose } from '../kit';
+import { type PinGate, usePinGate } from './use-pin-gate';
 
 /** The states in which a PIN dialog has something to say. */
 const ASKING: readonly SpaceStatus['kind'][] = ['pin-required', 'pin-locked', 'unknown'];
@@ -9,14 +9,11 @@ const ASKING: readonly SpaceStatus['kind'][] = ['pin-required', 'pin-locked', 'u
 export function useHardwarePinDialog(
   { kind }: SpaceStatus,
   { purpose = 'view-hardware', onVerified }: { purpose?: PinPurpose; onVerified?: () => void } = {},
-): { openPin: () => void; pinDialog: ReactNode } {
-  const { show, hide, open, dialog } = usePinDialog({
+): PinGate {
+  return usePinGate({
+    purpose,
     verify: (pin) => cvlClient.space.verifyPin({ pin }),
-    recheck: () => cvlClient.space.checkSession(),
-    onSettled: ({ ok }) => ok && onVerified?.(),
+    isNeeded: ASKING.includes(kind),
+    onVerified,
   });
-  useEffect(() => {
-    if (open && !ASKING.includes(kind)) hide();
-  }, [open, kind, hide]);
-  return { openPin: show, pinDialog: <PinVerifyDialog {...dialog} purpose={purpose} /> };
 }

@@ -1,0 +1,30 @@
+import { type ReactNode, useEffect } from 'react';
+import type { SpacePinResult } from '#shared/space';
+import { type PinPurpose, PinVerifyDialog, usePinDialog } from '../kit';
+
+export interface PinGateOptions {
+  purpose: PinPurpose;
+  /** The module's own request. */
+  verify: (pin: string) => Promise<SpacePinResult>;
+  /** An open dialog goes by itself once this is false. */
+  isNeeded: boolean;
+  onVerified?: () => void;
+}
+
+export interface PinGate {
+  openPin: () => void;
+  pinDialog: ReactNode;
+}
+
+/** The card's PIN dialog in front of whatever needs card access. */
+export function usePinGate({ purpose, verify, isNeeded, onVerified }: PinGateOptions): PinGate {
+  const { show, hide, open, dialog } = usePinDialog({
+    verify,
+    recheck: () => cvlClient.space.checkSession(),
+    onSettled: ({ ok }) => ok && onVerified?.(),
+  });
+  useEffect(() => {
+    if (open && !isNeeded) hide();
+  }, [open, isNeeded, hide]);
+  return { openPin: show, pinDialog: <PinVerifyDialog {...dialog} purpose={purpose} /> };
+}
