@@ -173,6 +173,8 @@ export interface SendProgress {
 /** A message that isn't known to be with the service. It is never in the same page as its own `TimelineItem`. */
 export interface PendingSend {
   clientMessageId: string;
+  /** Absent for one that only its job still knows. */
+  conversationId?: string;
   /** For a file its name. */
   text: string;
   /** "unknown" is settled by "conversation.checkSend"; the last three are a file's job, settled in the task center. */

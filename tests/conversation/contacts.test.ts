@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { toNative, windowsPath } from '@corvel/windows-files';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { ProfileSaveInput } from '#shared/profile';
 import { eventually } from '../client/eventually';
 import type { Server } from '../client/server';
@@ -203,6 +203,12 @@ describe('profiles', () => {
     );
     await eventually(async () => expect((await wu.book()).contacts).toMatchObject([{ displayName: '李四' }]));
     expect(pictures()).toHaveLength(1);
+
+    vi.spyOn(server.world.push, 'tell').mockReturnValueOnce();
+    await save({ displayName: '李四', title: 'missed' });
+    await server.stop();
+    await server.start();
+    await eventually(async () => expect(await seen()).toMatchObject({ profile: { title: 'missed' } }));
   });
 
   it('refuse a picture that is too large or no WebP', async () => {

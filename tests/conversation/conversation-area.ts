@@ -64,6 +64,7 @@ export function composeConversations(world: AreaWorld) {
       }),
       network: { probeMs: 20, maxWaitMs: 1000 },
       encryptCheckpointBytes: MIB,
+      pushTimes: { pingMs: 1500, reconnectBaseMs: 100 },
     },
   );
   const noPin = { verifyPin: async () => ({ ok: false, reason: 'not-needed' }) as const };

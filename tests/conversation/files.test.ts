@@ -1,7 +1,17 @@
-import { appendFileSync, existsSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
-import { toNative, windowsPath } from '@corvel/windows-files';
-import { describe, expect, it } from 'vitest';
+import {
+  appendFileSync,
+  existsSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { toNative, windowsFiles, windowsPath } from '@corvel/windows-files';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { FILE_MAX_BYTES } from '#shared/conversation';
+import { MessageStore } from '../../src/main/conversation/message-store';
+import { GmKeyError } from '../../src/main/gm/key-error';
 import { driveOf } from '../../src/main/vault/import-source';
 import { eventually } from '../client/eventually';
 import type { Server } from '../client/server';
@@ -15,6 +25,7 @@ let li: Person;
 let wu: Person;
 let id: string;
 withPair((pair) => ({ server, li, wu, conversationId: id } = pair));
+afterEach(() => void vi.restoreAllMocks());
 
 /** Three chunks, the last of them short. */
 const SIZE = 2.5 * MIB;
@@ -158,6 +169,14 @@ describe('sending', () => {
     },
   );
 
+  it('sends nothing when the service asks for too few chunks', async () => {
+    const { attachments } = server.world;
+    const begin = attachments.begin.bind(attachments);
+    vi.spyOn(attachments, 'begin').mockImplementationOnce((file) => ({ ...begin(file), totalChunks: 0 }));
+    const completions = watchRequests(server, 'POST', /complete$/);
+    expect([await li.sendFile(id, li.newFile(10).path), completions()]).toEqual([failed('failed'), []]);
+  });
+
   it('encrypts again when its temporary file is gone', async () => {
     const { path, bytes } = li.newFile(SIZE);
     li.onProgress('uploading', MIB, pressing(li, 'pause'));
@@ -264,6 +283,55 @@ describe('saving', () => {
     wu.onProgress('downloading', MIB, () => Object.assign(wu.run.levers, { drive: null }));
     expect([await save(), existsSync(toNative(path))]).toEqual([failed('space-not-open'), false]);
     wu.run.levers.drive = driveOf(path);
+    expect(await wu.press('resume')).toBe('completed');
+  });
+
+  it.each([
+    ['cancelled', (job: string) => pressing(wu, 'cancel')(job), 'cancelled'],
+    ['ended later', () => undefined, 'space-not-open'],
+  ])('leaves no half file on a drive that closes under it, when it is %s', async (_how, act, reason) => {
+    await receive();
+    const path = wu.newPath();
+    const folder = toNative(windowsPath.dirname(path));
+    const { levers } = wu.run;
+    levers.drive = driveOf(path);
+    wu.onProgress('decrypting', MIB, (job) => {
+      levers.drive = null;
+      renameSync(folder, `${folder}.closed`);
+      return act(job);
+    });
+    expect(await wu.save(id, 1, path)).toEqual(failed(reason));
+    await wu.press('end');
+    await eventually(() => expect(wu.temporaries()).toEqual([]));
+    renameSync(`${folder}.closed`, folder);
+    expect(beside(path)).toHaveLength(1);
+    levers.drive = driveOf(path);
+    await eventually(() => expect(beside(path)).toEqual([]));
+  });
+
+  it("saves without hard links, and takes no stranger's empty file for its own", async () => {
+    const { bytes } = await receive(10);
+    const refusal = Object.assign(new Error('not permitted'), { code: 'EPERM' });
+    vi.spyOn(windowsFiles, 'link').mockRejectedValue(refusal);
+    expect((await wu.lastFile(id)).equals(bytes)).toBe(true);
+
+    const { rename } = windowsFiles;
+    const path = wu.newPath();
+    vi.spyOn(windowsFiles, 'rename').mockImplementation((from, to) =>
+      to === path ? Promise.reject(refusal) : rename(from, to),
+    );
+    expect(await wu.save(id, 1, path)).toMatchObject({ state: 'failed' });
+    writeFileSync(toNative(path), '');
+    expect([await wu.press('resume'), beside(path)]).toEqual(['needs-action target-exists', ['saved.bin']]);
+  });
+
+  it("doesn't call its message gone when the card fails over the store", async () => {
+    await receive();
+    wu.onProgress('downloading', MIB, pressing(wu, 'pause'));
+    await wu.save(id, 1, wu.newPath());
+    await wu.restart();
+    vi.spyOn(MessageStore.prototype, 'load').mockRejectedValueOnce(new GmKeyError('card'));
+    expect(await wu.press('resume')).toBe('needs-action not-ready');
     expect(await wu.press('resume')).toBe('completed');
   });
 

@@ -3,6 +3,7 @@ import { toNative, windowsPath } from '@corvel/windows-files';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { EPOCH_MAX_AGE_MS } from '../../src/main/gm/message-seal';
 import { cipherSizeOf } from '../../src/main/gm/object-format';
+import { eventually } from '../client/eventually';
 import type { Server } from '../client/server';
 import { MIB, PIN } from './conversation-area';
 import { forge, numbered } from './forge';
@@ -58,7 +59,9 @@ describe('sending', () => {
       const clientMessageId = await openSend('once');
       server.fault({ path: `${MESSAGES}/by-client-id/*`, how: { status: 404 } });
       expect(await check(clientMessageId)).toEqual({ state: 'failed', reason: 'failed' });
-      expect(await li.pending(id)).toEqual([{ clientMessageId, text: 'once', state: 'unknown' }]);
+      expect(await li.pending(id)).toEqual([
+        { clientMessageId, conversationId: id, text: 'once', state: 'unknown' },
+      ]);
       expect(await li.ask('conversation.pendingSummary')).toEqual([
         { conversationId: id, unknown: 1, sending: 0 },
       ]);
@@ -104,6 +107,19 @@ describe('receiving', () => {
     await wu.restart();
     expect(await wu.entry(id)).toMatchObject({ lastText: 'while you were out', unread: 1 });
     expect(deliveredTo(wu)).toBe(1);
+  });
+
+  it.each([
+    ['GET', '/conversations'],
+    ['GET', MESSAGES],
+    ['POST', '/conversations/*/delivered'],
+  ])('takes a message in by itself although %s %s fails after its frame', async (method, path) => {
+    const syncs = watchRequests(server, 'GET', /conversations$/);
+    await li.say(id, 'told once');
+    server.fault({ method, path, how: { status: 503 } });
+    wu.run.conversations.push!.start();
+    await eventually(() => expect(deliveredTo(wu)).toBe(1));
+    expect(syncs().length).toBeGreaterThan(1);
   });
 
   it('stores what arrives together with one write, and turns its pages', async () => {

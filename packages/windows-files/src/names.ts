@@ -4,5 +4,7 @@
  */
 export function bareFileName(name: string): string {
   const plain = name.replace(/[<>:"/\\|?*\p{Cc}\p{Bidi_Control}]/gu, '_').replace(/[. ]+$/, '');
-  return plain === '' || /^(con|prn|aux|nul|(com|lpt)[\d¹²³]) *(\.|$)/i.test(plain) ? `_${plain}` : plain;
+  return plain === '' || /^(con|conin\$|conout\$|prn|aux|nul|(com|lpt)[\d¹²³]) *(\.|$)/i.test(plain)
+    ? `_${plain}`
+    : plain;
 }

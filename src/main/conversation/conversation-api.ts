@@ -63,7 +63,9 @@ export abstract class ConversationApi extends ServerApiClient {
 
 /** A path of the service, with its values percent-encoded. */
 export function api(parts: TemplateStringsArray, ...values: (string | number)[]): string {
-  return API_VERSION_PREFIX + String.raw(parts, ...values.map(encodeURIComponent));
+  // Half a character can't be encoded.
+  const encoded = values.map((value) => encodeURIComponent(String(value).replace(/\p{Cs}/gu, '\ufffd')));
+  return API_VERSION_PREFIX + String.raw(parts, ...encoded);
 }
 
 export function listOf(json: unknown): Fields[] {

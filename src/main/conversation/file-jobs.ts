@@ -18,6 +18,7 @@ export interface FileJobDeps {
   messages: Pick<MessageService, 'mailboxes' | 'sends' | 'reads'>;
   assets: VaultAssetsPort;
   spaceMount(): SpaceLocation;
+  verifiedSerial(): string | null;
   /** For the encrypted files on their way. */
   tmpDir: string;
   network?: NetworkTimes;

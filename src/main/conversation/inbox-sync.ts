@@ -24,6 +24,7 @@ export class InboxSync {
     if (!mailbox) return;
     const isCurrent = () => mailbox === mailboxes.current();
     const { hasNews, isRead } = await this.readSummaries(mailbox);
+    mailbox.isBehind = !isRead;
     const threads = isRead ? [...mailbox.threads.values()] : [];
     for (const thread of threads) await this.fetch(mailbox, thread);
 
@@ -67,6 +68,7 @@ export class InboxSync {
     while (thread.fetched < thread.summary.lastSeq && mailbox === mailboxes.current()) {
       const afterSeq = thread.fetched;
       const page = await client.messages(conversationId, { afterSeq });
+      mailbox.isBehind ||= !page.ok;
       const messages = page.ok ? page.value.messages.filter(({ seq }) => seq > afterSeq) : [];
       if (messages.length === 0 || mailbox !== mailboxes.current()) return;
       for (const message of messages) thread.inbox.set(message.seq, message);
@@ -82,6 +84,7 @@ export class InboxSync {
     if (upToSeq <= summary.myDeliveredUpToSeq) return;
     const answer = await this.deps.client.confirmDelivered(summary.conversationId, upToSeq);
     if (answer.ok) mailbox.learn(answer.value);
+    else mailbox.isBehind = true;
   }
 }
 

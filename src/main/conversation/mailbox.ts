@@ -29,6 +29,8 @@ export interface Thread {
 /** All that the message service holds for one signed-in account, in memory alone. */
 export class Mailbox {
   cursor = '';
+  /** A request of the last sync has failed. */
+  isBehind = false;
   /** By conversation id. */
   readonly threads = new Map<string, Thread>();
   /** By client message id, the oldest first. */

@@ -116,11 +116,13 @@ export class MessageClient extends ConversationApi {
     conversationId: string,
     input: { ciphertextSize: number; cipherSm3: string },
   ): Answer<AttachmentPlan> {
-    return this.post(api`/conversations/${conversationId}/attachments`, input, (answer) => ({
-      attachmentId: answerField(answer, 'attachmentId', isToken),
-      chunkSize: answerField(answer, 'chunkSize', isChunkSize),
-      totalChunks: answerField(answer, 'totalChunks', isCount),
-    }));
+    return this.post(api`/conversations/${conversationId}/attachments`, input, (answer) => {
+      const chunkSize = answerField(answer, 'chunkSize', isChunkSize);
+      const totalChunks = Math.ceil(input.ciphertextSize / chunkSize);
+      // With fewer, a file that nobody can open would count as sent.
+      if (answer.totalChunks !== totalChunks) throw new Error('bad init response');
+      return { attachmentId: answerField(answer, 'attachmentId', isToken), chunkSize, totalChunks };
+    });
   }
 
   putAttachmentChunk(

@@ -142,6 +142,7 @@ export class MessageSends {
       .filter((send) => send.conversationId === conversationId)
       .map(({ clientMessageId, text, state, progress }) => ({
         clientMessageId,
+        conversationId,
         text,
         state,
         ...(progress && { progress }),

@@ -75,11 +75,19 @@ describe('what a sender says of a file', () => {
     ['photo\u202egpj.exe', 'photo_gpj.exe', 'exe'],
     ['a\0\n<b>.txt', 'a___b_.txt', 'txt'],
     ['NUL.txt', '_NUL.txt', 'txt'],
+    ['conout$', '_conout$', ''],
+    ['half\ud83d.txt', 'half_.txt', 'txt'],
     ['..', '_', ''],
     ['folder\\', '_', ''],
   ])('%j is named %j, of the kind %j', (sent, name, ext) =>
     expect(read({ name: sent })).toEqual({ ...sound, name, ext }),
   );
+
+  it('keeps the beginning and the ending of a name that no file can have', () =>
+    expect(read({ name: `run${'.'.repeat(45_000)}exe` })).toMatchObject({
+      name: `run${'.'.repeat(249)}exe`,
+      ext: 'exe',
+    }));
 
   it.each([
     { cipherSize: cipherSizeOf(1) + 1 },

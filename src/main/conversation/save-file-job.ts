@@ -2,6 +2,7 @@ import { windowsFiles, windowsPath, writeFully } from '@corvel/windows-files';
 import { sm3OfFile } from '../gm/decrypt-file';
 import { fileContentContext } from '../gm/message-seal';
 import { stampOf } from '../source-stamp';
+import { driveOnceOpen } from '../space/drive-once-open';
 import {
   executorOf,
   needsAction,
@@ -14,7 +15,7 @@ import { type Download, decryptIntoVault, decryptToFile, partFileOf } from '../t
 import { dropTemporary, outcomeOfError, stopOutcome } from '../transfer/outcomes';
 import { exists, unlinkIfExists } from '../vault/vault-fs';
 import { type FileJobDeps, patiently } from './file-jobs';
-import type { StoredFile } from './local-message';
+import { recordAt, type StoredFile } from './local-message';
 import type { Desk } from './mailbox';
 
 interface PathTarget {
@@ -49,24 +50,35 @@ export function fileSaveExecutor(deps: FileJobDeps): TaskExecutor {
     if (target.kind === 'path') await dropTemporary(partFileOf(target.destPath, id));
   }
 
-  async function discard(context: Context): Promise<void> {
+  async function dropTemporaries(context: Context): Promise<void> {
     await dropPart(context);
     await dropTemporary(cipherPathOf(deps, context));
   }
 
   return executorOf<ConvSaveFileIntent, Checkpoint>('conv-save-file', {
     run: async (context) => {
+      const { target } = context.intent;
       await dropPart(context);
       const outcome = await save(deps, context).catch(outcomeOfError);
-      if (outcome.kind === 'completed' || outcome.kind === 'cancelled') await discard(context);
-      return outcome;
+      if (outcome.kind === 'completed' || outcome.kind === 'cancelled') await dropTemporaries(context);
+      const isOutOfReach = target.kind === 'path' && !isDriveThere(deps, target);
+      return outcome.kind === 'cancelled' ? { ...outcome, needsDiscard: isOutOfReach } : outcome;
     },
     checkResult: async (context) => {
       const result = await savedAlready(deps, context);
-      await (result === 'completed' ? discard(context) : dropPart(context));
+      await (result === 'completed' ? dropTemporaries(context) : dropPart(context));
       return result;
     },
-    discard,
+    discard: async (context) => {
+      const { target } = context.intent;
+      await dropTemporaries(context);
+      if (target.kind !== 'path' || !context.checkpoint) return;
+      // A kill or a pulled card leaves half the plaintext on a drive that may be closed by now.
+      const watch = { scope: deps.verifiedSerial, spaceMount: deps.spaceMount };
+      if (target.drive !== undefined && (await driveOnceOpen(watch)) !== target.drive) return;
+      await dropPart(context);
+      await dropClaim(target, context);
+    },
     onLoaded: dropPart,
   });
 }
@@ -75,13 +87,15 @@ async function save(deps: FileJobDeps, context: Context): Promise<TaskOutcome> {
   const { owner, conversationId, seq, target } = context.intent;
   const desk = await deps.messages.mailboxes.desk();
   if (desk?.mailbox.owner !== owner) return needsAction('tasks.reason.not-ready');
-  const message = await deps.messages.reads.message(conversationId, seq);
+  const message = await messageOf(desk, context.intent);
   const file = message?.file;
   if (!file) return needsAction('tasks.reason.source-missing');
   if (target.kind === 'path' && !isDriveThere(deps, target)) return needsAction('tasks.reason.space-closed');
   if ((await savedAlready(deps, context)) === 'completed') return { kind: 'completed' };
-  if (target.kind === 'path' && (await isTaken(target, context)))
-    return needsAction('tasks.reason.target-exists');
+  if (target.kind === 'path') {
+    await dropClaim(target, context);
+    if (await exists(target.destPath)) return needsAction('tasks.reason.target-exists');
+  }
 
   const stop =
     (await fetchCipher(deps, context, file)) ?? stopOutcome(context, 'tasks.reason.paused-decrypting');
@@ -95,18 +109,22 @@ async function save(deps: FileJobDeps, context: Context): Promise<TaskOutcome> {
     plainSm3: file.sm3,
     startOver: () => context.saveCheckpoint({ fetched: 0 }),
   };
+  let isPlacing = false;
   // On disk before anything appears, so that a restart knows what may have happened.
-  const beforePlacing = () => context.saveCheckpoint({ fetched: chunksOf(file), placing: true });
+  const beforePlacing = () => {
+    isPlacing = true;
+    return context.saveCheckpoint({ fetched: chunksOf(file), placing: true });
+  };
   if (target.kind === 'path') {
     const outcome = await decryptToFile(context, download, {
       path: target.destPath,
       isDriveThere: () => isDriveThere(deps, target),
       beforePlacing,
     });
-    // Whatever stands there now is somebody else's, even an empty file.
-    if (outcome.kind === 'needs-action' && outcome.reason === 'tasks.reason.target-exists') {
-      await context.saveCheckpoint({ fetched: chunksOf(file) });
-    }
+    if (outcome.kind !== 'needs-action') return outcome;
+    if (!isDriveThere(deps, target)) return needsAction('tasks.reason.space-closed');
+    // Whatever stands there from now on is somebody else's, even an empty file.
+    if (isPlacing) await context.saveCheckpoint({ fetched: chunksOf(file) });
     return outcome;
   }
   await beforePlacing();
@@ -141,6 +159,7 @@ async function fetchCipher(
       if (chunk.value.length !== bytesOf(index + 1) - bytesOf(index))
         return needsAction('tasks.reason.integrity');
       await writeFully(handle, chunk.value, bytesOf(index));
+      await handle.datasync();
       context.progress('downloading', bytesOf(index + 1), cipherSize);
       await context.saveCheckpoint({ fetched: index + 1 });
     }
@@ -152,15 +171,20 @@ async function fetchCipher(
 
 /** A file is known by its content, an asset by the id of its import. Throws when the card fails. */
 async function savedAlready(deps: FileJobDeps, { intent, checkpoint }: Context): Promise<TaskCheckResult> {
-  const { conversationId, seq, target } = intent;
+  const { target } = intent;
   if (target.kind === 'vault') return IMPORT_CHECKS[(await deps.assets.checkImport(target.opId)).state];
   if (!isDriveThere(deps, target)) return checkpoint?.placing ? 'unknown' : 'not-done';
   const stamp = await stampOf(target.destPath);
   if (!stamp) return 'not-done';
   const desk = await deps.messages.mailboxes.desk();
   if (!desk) return 'unknown';
-  const file = (await deps.messages.reads.message(conversationId, seq))?.file;
+  const file = (await messageOf(desk, intent))?.file;
   return file?.size === stamp.size && (await holds(desk, target, file)) ? 'completed' : 'not-done';
+}
+
+/** Throws when the store can't be read, which doesn't say that the message is gone. */
+async function messageOf(desk: Desk, { conversationId, seq }: ConvSaveFileIntent) {
+  return recordAt(await desk.historyOf(conversationId).records(), seq);
 }
 
 async function holds({ crypto }: Desk, { destPath }: PathTarget, { sm3 }: StoredFile): Promise<boolean> {
@@ -168,9 +192,8 @@ async function holds({ crypto }: Desk, { destPath }: PathTarget, { sm3 }: Stored
 }
 
 /** Without hard links the name is claimed with an empty file, which an interrupted run may have left. */
-async function isTaken({ destPath }: PathTarget, { checkpoint }: Context): Promise<boolean> {
+async function dropClaim({ destPath }: PathTarget, { checkpoint }: Context): Promise<void> {
   if (checkpoint?.placing && (await stampOf(destPath))?.size === 0) await unlinkIfExists(destPath);
-  return exists(destPath);
 }
 
 /** While the encrypted drive is closed, its letter may be another drive's. */

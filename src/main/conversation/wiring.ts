@@ -4,7 +4,7 @@ import { windowsPath } from '@corvel/windows-files';
 import { CONVERSATION_STATUS_TOPIC } from '#shared/conversation';
 import type { ClientContext } from '../context';
 import type { Keyrings } from '../gm/wiring';
-import { PushWsClient } from '../push/push-ws-client';
+import { PushWsClient, type PushWsClientOptions } from '../push/push-ws-client';
 import type { DataArea } from '../recovery/data-area';
 import type { ClientSpace, SpacePort } from '../space/client-space';
 import type { TaskCenter } from '../task/task-executor';
@@ -46,6 +46,7 @@ export interface ConversationsDeps
   tasks: Omit<TaskCenter, 'view'>;
   /** In place of the disk, for the sealed files of the area. */
   areaFiles?: AreaFiles;
+  pushTimes?: Pick<PushWsClientOptions, 'pingMs' | 'reconnectBaseMs'>;
 }
 
 /** The conversations by subject, as their handlers call them, and what other areas have of them. */
@@ -144,6 +145,7 @@ export function createConversations(
     ...pickers,
     client,
     messages,
+    verifiedSerial,
     spaceMount: () => space.spaceMount(),
     tmpDir: windowsPath.join(desktop.app.userDataDir, 'conversation-tmp'),
     readyScope: () => host.ready() && scope(),
@@ -154,7 +156,10 @@ export function createConversations(
 
   const push = new PushWsClient({
     ...server,
+    ...deps.pushTimes,
     onWake: () => host.refresh(),
+    isBehind: () => Boolean(relationships.snapshot()?.lastFailed || messages.mailboxes.current()?.isBehind),
+    onReconnected: () => profiles.markStale(),
     onEventKind: (kind) => kind === 'profile-changed' && profiles.markStale(),
   });
 

@@ -12,6 +12,7 @@ let sockets: Socket[];
 let push: PushWsClient;
 const onWake = vi.fn();
 const onEventKind = vi.fn();
+const isBehind = vi.fn(() => false);
 const openSocket = vi.fn(() => sockets[sockets.push(new Socket()) - 1] as unknown as PushSocket);
 const emit = (event: string, value?: unknown) => sockets.at(-1)!.emit(event, value);
 
@@ -20,7 +21,14 @@ beforeEach(() => {
   vi.clearAllMocks();
   sockets = [];
   const session = () => ({ authToken: 'token', accountDeviceId: 'device', userId: 'li' });
-  push = new PushWsClient({ baseUrl: 'Https://example.test/', session, onWake, onEventKind, openSocket });
+  push = new PushWsClient({
+    baseUrl: 'Https://example.test/',
+    session,
+    onWake,
+    onEventKind,
+    isBehind,
+    openSocket,
+  });
   push.start();
 });
 afterEach(() => void vi.useRealTimers());
@@ -89,6 +97,16 @@ it('hears nothing more of a socket that it has stopped', () => {
     [],
     [[1000, 'client stop']],
   ]);
+});
+
+it('wakes at an answered ping only after a wake that came to nothing', () => {
+  emit('open');
+  isBehind.mockReturnValueOnce(true);
+  for (let ping = 0; ping < 4; ping++) {
+    vi.advanceTimersByTime(15_000);
+    emit('pong');
+  }
+  expect(onWake).toHaveBeenCalledTimes(2);
 });
 
 it('connects anew when a ping stays unanswered', () => {

@@ -23,6 +23,10 @@ export interface PushWsClientOptions extends Partial<typeof TIMES> {
   /** Something may have changed on the server. */
   onWake(): void;
   onEventKind?(kind: string): void;
+  /** Whether the last wake came to nothing. The server tells each change once, so an answered ping then wakes too. */
+  isBehind?(): boolean;
+  /** Frames may have been missed. */
+  onReconnected?(): void;
   openSocket?(url: string, headers: Record<string, string>): PushSocket;
 }
 
@@ -33,6 +37,7 @@ export class PushWsClient {
   private socket: PushSocket | null = null;
   /** Reconnects since the last connection that opened. */
   private attempt = 0;
+  private wasOpen = false;
   private reconnectTimer?: NodeJS.Timeout;
   private wakeTimer?: NodeJS.Timeout;
   private pingTimer?: NodeJS.Timeout;
@@ -53,6 +58,7 @@ export class PushWsClient {
   stop(): void {
     const { socket } = this;
     this.stopped = true;
+    this.wasOpen = false;
     this.attempt = 0;
     clearTimeout(this.reconnectTimer);
     clearTimeout(this.wakeTimer);
@@ -112,12 +118,15 @@ export class PushWsClient {
     this.attempt = 0;
     log.info('[push] connected');
     // For what has changed while there was no connection.
+    if (this.wasOpen) tell(() => this.options.onReconnected?.());
+    this.wasOpen = true;
     this.wakeSoon();
 
     // After sleep, or on another network, a dead connection still looks open.
     let isAnswered = true;
     socket.on('pong', () => {
       isAnswered = true;
+      if (this.options.isBehind?.()) this.wakeSoon();
     });
     this.pingTimer = setInterval(() => {
       if (isAnswered) {
