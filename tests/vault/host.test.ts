@@ -452,6 +452,18 @@ describe('an export', () => {
     expect([statuses(), readdirSync(desk.home)]).toEqual([[status], []]);
   });
 
+  it('tells a card that is pulled while its start is being recorded as that', async () => {
+    const token = await target((await desk.add('a.txt')).id, 'b.txt');
+    onceAt(0, () => vi.spyOn(desk.jobList.store, 'save').mockRejectedValue(new Error('no card')));
+    vi.spyOn(encryption.watched.clientCard, 'readPresence').mockImplementation(async () =>
+      desk.setAccess(NO_CARD),
+    );
+    expect([await vault.exporter.exportPicked(token), readdirSync(desk.home)]).toEqual([
+      failed('not-ready'),
+      [],
+    ]);
+  });
+
   it('tells a content that is gone', async () => {
     const { id } = await desk.add('a.txt');
     rmSync(desk.vaultFiles(id)[0]!);
@@ -505,7 +517,7 @@ describe('a copy on the drive', () => {
       onceAt(MIB, () => {
         desk.mount = null;
         renameSync(desk.drive, away);
-        if (status === 'unknown') void desk.reloadJobs();
+        if (status === 'unknown') void desk.tasks.attach(desk.jobList.scope);
       });
       expect(await vault.workCopies.openWithApp(id)).toEqual(failed(reason));
       // By the end of another job on the card, a clean-up that doesn't wait has come and gone.

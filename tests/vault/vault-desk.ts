@@ -6,7 +6,7 @@ import type { CardAccess } from '#shared/space';
 import type { TaskView } from '#shared/tasks';
 import type { AssetWire, VaultStatus } from '#shared/vault';
 import type { GmKeyring } from '../../src/main/gm/key-service';
-import { memoryTasks } from '../../src/main/task/memory-tasks';
+import { type MemoryTasks, memoryTasks } from '../../src/main/task/memory-tasks';
 import type { TaskExecutor } from '../../src/main/task/task-executor';
 import type { TaskService } from '../../src/main/task/task-service';
 import { type ClientVault, createVault } from '../../src/main/vault/wiring';
@@ -39,8 +39,7 @@ export class VaultDesk {
   private constructor(
     encryption: Encryption,
     readonly tasks: TaskService,
-    /** Reads the list of jobs anew, as after a PIN. */
-    readonly reloadJobs: () => Promise<void>,
+    readonly jobList: Pick<MemoryTasks, 'scope' | 'store'>,
   ) {
     this.folder = toNative(encryption.path(randomUUID()));
     this.home = join(this.folder, 'home');
@@ -79,8 +78,8 @@ export class VaultDesk {
 
   /** Without a card so far. Drive letters are those of `CVL_DRIVES`. */
   static async start(encryption: Encryption): Promise<VaultDesk> {
-    const { service, scope } = await memoryTasks();
-    return new VaultDesk(encryption, service, () => service.attach(scope));
+    const { service, ...jobList } = await memoryTasks();
+    return new VaultDesk(encryption, service, jobList);
   }
 
   setAccess(access: CardAccess): void {

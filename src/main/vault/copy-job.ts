@@ -1,7 +1,7 @@
 /** The job that writes a decrypted copy of an asset: the same for an export, a work copy and one to be opened. */
 import { windowsPath } from '@corvel/windows-files';
 import type { VaultCopyCheck, VaultCopyResult } from '#shared/vault';
-import { failed } from '../results';
+import { failed, refuse } from '../results';
 import { driveOnceOpen } from '../space/drive-once-open';
 import {
   executorOf,
@@ -128,8 +128,10 @@ async function runCopyTask(
   };
   onProgress(0);
   // Only a job that is on the disk as started has its leftover looked for after a crash.
-  await context.saveCheckpoint(null);
-  const result = shouldStop() ? null : await context.card(copy);
+  const result = await context.saveCheckpoint(null).then(
+    () => (shouldStop() ? null : context.card(copy)),
+    () => refuse('io-failed'),
+  );
 
   if (result?.ok) {
     context.progress('decrypting', result.size, result.size);
