@@ -197,6 +197,19 @@ it('loses no text while the service is slow, cuts the line or is gone', LONG, as
   ]);
 });
 
+it('takes texts as fast as they are typed, each on its own and in their order', LONG, async () => {
+  const texts = ['a1', 'a2', 'a2', 'a3', 'a4'];
+  await fieldOf(li).focus();
+  for (const text of texts) {
+    await li.page.keyboard.type(text);
+    await li.page.keyboard.press('Control+Enter');
+  }
+  await rowSays(li, 'a4', 'conv.status.delivered');
+  await row(wu, 'a4').waitFor();
+  for (const client of [li, wu])
+    expect((await id(client, 'conv-message-text').allTextContents()).slice(4)).toEqual(texts);
+});
+
 it('sends a file from each of the three sources, and saves each to the three places', LONG, async () => {
   for (const source of ['local', 'space', 'assets']) {
     const [name, bytes] = [`报告 ${source}.pdf`, randomBytes(70_000)];

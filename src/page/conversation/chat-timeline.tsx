@@ -23,10 +23,14 @@ export interface ChatTimelineProps {
 export function ChatTimeline({ name, messages, loading = false, top }: ChatTimelineProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const lastId = messages.at(-1)?.id;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new last row is the reason to show it
+  const reach = reachOf(messages);
+  const shown = useRef({ lastId, reach });
+  // A new last message is shown. A send that only becomes its message, or goes, leaves the reader where they are.
   useLayoutEffect(() => {
-    if (scroller.current) scroller.current.scrollTop = 0;
-  }, [lastId]);
+    const isNew = lastId !== shown.current.lastId && reach > shown.current.reach;
+    if (isNew && scroller.current) scroller.current.scrollTop = 0;
+    shown.current = { lastId, reach };
+  }, [lastId, reach]);
 
   const blocks = blocksOf(messages);
   return (
@@ -56,6 +60,12 @@ export function ChatTimeline({ name, messages, loading = false, top }: ChatTimel
       </div>
     </div>
   );
+}
+
+/** The number that the last row has, or will have once the open sends have arrived. */
+function reachOf(messages: readonly ChatRow[]): number {
+  const at = messages.findLastIndex(({ seq }) => seq !== undefined);
+  return (messages[at]?.seq ?? 0) + messages.length - 1 - at;
 }
 
 /** By `seq`, so that a message stays in its block whatever comes before or after. */

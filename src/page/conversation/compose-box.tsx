@@ -21,6 +21,7 @@ export interface ComposeBoxProps {
   onChange: (text: string) => void;
   /** With the text as typed. */
   onSend: (text: string) => void;
+  /** The button shows it and takes no click meanwhile. Ctrl+Enter still sends: whoever types on doesn't look. */
   sending?: boolean;
   /** The relationship has ended. */
   ended?: boolean;
@@ -42,7 +43,8 @@ function Composer({ value, onChange, onSend, sending = false, onAddFile }: Compo
   const [emojiAnchor, setEmojiAnchor] = useState<HTMLElement | null>(null);
   const count = [...value].length;
   const over = count > TEXT_MAX_CHARS;
-  const canSend = !sending && checkText(value).ok;
+  const isFit = checkText(value).ok;
+  const canSend = isFit && !sending;
 
   // Whoever opens a conversation can write at once, and goes on where they had stopped.
   useLayoutEffect(() => {
@@ -52,7 +54,7 @@ function Composer({ value, onChange, onSend, sending = false, onAddFile }: Compo
   }, []);
 
   function send() {
-    if (!canSend) return;
+    if (!isFit) return;
     field.current?.focus({ preventScroll: true });
     onSend(value);
   }

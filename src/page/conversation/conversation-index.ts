@@ -9,6 +9,7 @@ export interface ConversationIndexEntry
     | 'conversationId'
     | 'counterpartUserId'
     | 'relationState'
+    | 'lastSeq'
     | 'lastText'
     | 'lastFromMe'
     | 'lastMessageAt'
@@ -29,7 +30,7 @@ export interface ConversationRow {
   unreadCount?: number;
 }
 
-const NO_MESSAGES = { lastText: null, lastFromMe: null, lastMessageAt: null, unread: null };
+const NO_MESSAGES = { lastSeq: 0, lastText: null, lastFromMe: null, lastMessageAt: null, unread: null };
 
 /** Every conversation that can be opened, also those of contacts to whom nothing was written yet. */
 export function buildConversationIndex(

@@ -11,9 +11,11 @@ import type {
   TimelinePage,
   VaultSaveResult,
 } from '#shared/conversation';
+import type { TaskStatus } from '#shared/tasks';
 import { requestConversationTarget } from '../kit';
 import { NoticeFeeder } from '../notices/notice-feeder';
 import type { Answers } from '../runtime/bridge-stand-in';
+import { sampleTask, snapshotOf } from '../tasks/sample-tasks';
 import { ConversationPage } from './conversation-page';
 import { messageOf, pageOf, SAMPLE_PROFILE } from './sample-conversations';
 import { fill, held, press, showMessages, shows } from './show-messages';
@@ -72,6 +74,7 @@ const field = () => screen.getByTestId<HTMLTextAreaElement>('conv-compose-field'
 const texts = () => screen.queryAllByTestId('conv-message-text').map((bubble) => bubble.textContent);
 const statuses = () => screen.queryAllByTestId('conv-message-status').map((status) => status.textContent);
 const write = (text: string) => fill('conv-compose-field', text);
+const pressCtrlEnter = () => act(async () => fireEvent.keyDown(field(), { key: 'Enter', ctrlKey: true }));
 async function send(text: string) {
   await write(text);
   await press('conv-compose-send');
@@ -116,6 +119,70 @@ describe('a text', () => {
     expect([field().value, texts()]).toEqual(['一\n二', []]);
   });
 
+  describe('that is sent by key while another is on its way', () => {
+    const asked = () => page.bridge.sent('conversation.sendText').map(({ text }) => text);
+    beforeEach(async () => {
+      for (const text of ['好', '好', '三']) {
+        await write(text);
+        await pressCtrlEnter();
+      }
+    });
+
+    it('has its row at once, and leaves in its turn', async () => {
+      expect([texts(), field().value, asked()]).toEqual([['好', '好', '三'], '', ['好']]);
+      messages.push(messageOf(2, { fromMe: true, text: '好' }));
+      await reloaded();
+      expect(statuses()).toEqual(['已发送', '正在发送', '正在发送']);
+      await sending.give({ state: 'sent', seq: 2, messageId: 'm-2' });
+      expect([statuses(), asked()]).toEqual([
+        ['已发送', '正在发送', '正在发送'],
+        ['好', '好'],
+      ]);
+      await open('lin');
+      await sending.give({ state: 'unknown', clientMessageId: 'c' });
+      expect(page.bridge.sent('conversation.sendText').at(-1)).toEqual({
+        conversationId: 'shen',
+        text: '三',
+      });
+    });
+
+    it('goes back with one before it that fails, in the order they were written', async () => {
+      await write('四');
+      await sending.give({ state: 'failed', reason: 'network' });
+      expect([field().value, texts(), asked()]).toEqual(['好\n好\n三\n四', [], ['好']]);
+      await pressCtrlEnter();
+      expect(asked()).toHaveLength(2);
+    });
+
+    it('is told as not sent when the card goes first', async () => {
+      await pullCard();
+      await revise();
+      await sending.give({ state: 'sent', seq: 2, messageId: 'm-2' });
+      expect([shows('conv.status.not-sent'), asked()]).toEqual([true, ['好']]);
+    });
+  });
+
+  it('keeps its row when the same words are in a timeline that was still being read', async () => {
+    const reading = held<TimelinePage>();
+    page.bridge.answer({ 'conversation.timeline': reading.ask });
+    await open('lin');
+    await send('好');
+    await reading.give(pageOf([messageOf(1, { fromMe: true, text: '好' })]));
+    expect(statuses()).toEqual(['已发送', '正在发送']);
+  });
+
+  it('leaves the reader of older messages in place as it arrives; a new message is shown', async () => {
+    const timeline = screen.getByTestId('conv-timeline');
+    await send('好');
+    timeline.scrollTop = -500;
+    messages.push(messageOf(2, { fromMe: true, text: '好' }));
+    await sending.give({ state: 'sent', seq: 2, messageId: 'm-2' });
+    expect(timeline.scrollTop).toBe(-500);
+    messages.push(messageOf(3));
+    await reloaded();
+    expect(timeline.scrollTop).toBe(0);
+  });
+
   it('ends with the card, whichever screen is shown, and is not said to be back then', async () => {
     await send('一');
     await write('二');
@@ -135,7 +202,7 @@ describe('a text', () => {
   ])('of %i code points shows "%s"', async (count, counter, sent) => {
     await write('😀'.repeat(count));
     expect(screen.getByTestId('conv-compose-count').textContent).toBe(counter);
-    await act(async () => fireEvent.keyDown(field(), { key: 'Enter', ctrlKey: true }));
+    await pressCtrlEnter();
     expect(page.bridge.sent('conversation.sendText')).toHaveLength(sent);
   });
 });
@@ -149,6 +216,16 @@ it.each([
   pending = [];
   await press('conv-message-action');
   expect([field().value, statuses(), shows('conv.status.not-sent')]).toEqual([value, [], true]);
+});
+
+it('checks a send once at a time, though its conversation is left and opened again', async () => {
+  pending = [{ clientMessageId: 'c', text: '一', state: 'unknown' }];
+  await show({ 'conversation.checkSend': () => new Promise(() => undefined) });
+  await press('conv-message-action');
+  await open('lin');
+  await open('shen');
+  await press('conv-message-action');
+  expect(page.bridge.sent('conversation.checkSend')).toHaveLength(1);
 });
 
 it('reloads once after a burst of changes, and asks for each profile once for all who want it', async () => {
@@ -266,4 +343,26 @@ it.each<[string, VaultSaveResult | null, Parameters<typeof shows>[0], boolean]>(
   await press('save-vault-submit');
   expect([shows(text), screen.queryByRole('dialog') !== null]).toEqual([true, staysOpen]);
   expect(page.bridge.sent('conversation.saveToVault')).toHaveLength(result ? 1 : 0);
+});
+
+it('lets the user go while a save to the vault waits for the network, and tells how it ended', async () => {
+  const saving = held<VaultSaveResult>();
+  await show({ 'conversation.saveToVault': saving.ask });
+  const jobIs = (status: TaskStatus) =>
+    page.send(
+      'host.tasks.state',
+      snapshotOf([sampleTask('t', 'conv-save-file', { name: 'a.tar.gz', status })]),
+    );
+  await press('conv-file-vault');
+  await press('save-vault-submit');
+  await jobIs('running');
+  expect(screen.queryByTestId('save-vault-tasks')).toBeNull();
+  await jobIs('waiting-network');
+  await jobIs('running');
+  expect(shows('tasks.reason.waiting-network')).toBe(true);
+  await press('save-vault-tasks');
+  expect(page.bridge.sent('nav.request')).toMatchObject([{ moduleId: 'tasks' }]);
+  await open('lin');
+  await saving.give({ state: 'failed', reason: 'disk-space' });
+  expect(shows('assets.storage.disk-space')).toBe(true);
 });

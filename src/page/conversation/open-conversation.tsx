@@ -51,13 +51,13 @@ export function OpenConversation(props: OpenConversationProps) {
   const navigate = useNavigate();
   const [dialog, setDialog] = useState<OpenDialog | null>(null);
   const [openSeq, setOpenSeq] = useState<number | null>(null);
-  const [checking, setChecking] = useState<ReadonlySet<string>>(new Set());
   const closeDialog = () => setDialog(null);
 
   const profile = usePeerProfile(contact, loadRevision);
   const avatarSrc = useMemo(() => peerAvatarSrc(profile), [profile]);
   const person = useMemo(() => ({ name, avatarSrc }), [name, avatarSrc]);
 
+  const checking = useStore(outbox, (state) => state.checking);
   const sendingFiles = useStore(transfers, ({ sends }) => sends > 0);
   const saving = useStore(transfers, (state) => savesOf(state, conversationId));
   const { timeline, sends, reload, loadOlder } = useTimeline(
@@ -85,18 +85,16 @@ export function OpenConversation(props: OpenConversationProps) {
   const sendActions = { checking, onCheck: checkSendAction, onOpenTasks: () => void navigate('tasks') };
 
   async function sendTextAction(text: string) {
-    const failure = await outbox.send(conversationId, text, lastSeq);
+    // The list knows how far the conversation goes before the timeline is read.
+    const failure = await outbox.send(conversationId, text, Math.max(lastSeq, entry.lastSeq));
     if (failure) tell('error', failure);
   }
 
   async function checkSendAction(send: OpenSend) {
-    const { clientMessageId } = send;
-    setChecking((ids) => new Set(ids).add(clientMessageId));
     const { state } = await outbox.check(conversationId, send);
     if (state !== 'sent')
       tell('warning', state === 'not-sent' ? 'conv.status.not-sent' : 'conv.contacts.op.unknown');
     await reload();
-    setChecking((ids) => new Set([...ids].filter((id) => id !== clientMessageId)));
   }
 
   async function sendPickedAction(token: string) {
@@ -167,6 +165,7 @@ export function OpenConversation(props: OpenConversationProps) {
           seq={dialog.seq}
           fileName={dialog.fileName}
           onClose={closeDialog}
+          onOpenTasks={sendActions.onOpenTasks}
           onSaved={() => {
             closeDialog();
             tell('success', 'conv.file.vault.saved-plain');

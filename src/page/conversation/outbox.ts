@@ -3,16 +3,20 @@ import type { StateAtom } from '@corvel/page-runtime';
 import type { ConversationStatus, PendingSend, SendCheckResult, TimelineItem } from '#shared/conversation';
 import { Store } from '../lib/store';
 
-/** A text from the press of the button until a timeline read after the answer shows what became of it. */
-export type OwnText = {
+interface WrittenText {
   /** Names its row. */
   key: string;
   conversationId: string;
   text: string;
-  /** Its message, once there is one, comes after this. */
+  /** Its message, once there is one, comes after this. While it waits for its turn, none can be its own. */
   afterSeq: number;
-  clientMessageId?: string;
-} & ({ state: 'sending' | 'unknown' | 'not-sent' } | { state: 'sent'; seq: number });
+}
+
+/** A text from the press of the button until a timeline read after the answer shows what became of it. */
+export type OwnText = WrittenText & { clientMessageId?: string } & (
+    | { state: 'sending' | 'unknown' | 'not-sent' }
+    | { state: 'sent'; seq: number }
+  );
 
 /** A row below the messages: a send that is open, or a text that has arrived and isn't read back yet. */
 export type OpenSend = Omit<PendingSend, 'state'> & { state: PendingSend['state'] | 'sent' };
@@ -21,40 +25,41 @@ interface OutboxState {
   /** What stands in each conversation's field. */
   drafts: ReadonlyMap<string, string>;
   texts: readonly OwnText[];
+  /** Client message ids of the sends that are being checked. */
+  checking: ReadonlySet<string>;
 }
+
+const NOTHING: OutboxState = { drafts: new Map(), texts: [], checking: new Set() };
 
 /** What the user has written and the service doesn't have yet. It outlives every screen, but not the card. */
 export class Outbox extends Store<OutboxState> {
   private keys = 0;
   private generation = 0;
+  /** For each conversation with a text on its way, those that wait behind it. */
+  private readonly queues = new Map<string, WrittenText[]>();
 
   constructor() {
-    super({ drafts: new Map(), texts: [] });
+    super(NOTHING);
   }
 
   write(conversationId: string, text: string): void {
     this.change({ drafts: new Map(this.state.drafts).set(conversationId, text) });
   }
 
-  /** Empties the field and shows the text at once. Gives what to tell the user if it wasn't sent. */
+  /**
+   * Empties the field and shows the text at once; it leaves when those before it have been answered. Gives what to tell
+   * the user if something wasn't sent, once for all the texts that waited together.
+   */
   async send(conversationId: string, text: string, lastSeq: number): Promise<TextKey | null> {
-    const { generation } = this;
-    const sentSeqs = this.textsOf(conversationId).map((own) => (own.state === 'sent' ? own.seq : 0));
-    const own = { key: `own-${++this.keys}`, conversationId, text, afterSeq: Math.max(lastSeq, ...sentSeqs) };
+    const own = { key: `own-${++this.keys}`, conversationId, text, afterSeq: lastSeq };
     this.write(conversationId, '');
-    this.keep({ ...own, state: 'sending' });
-
-    const result = await cvlClient.conversation
-      .sendText({ conversationId, text })
-      .catch(() => ({ state: 'unknown', clientMessageId: '' }) as const);
-    if (generation !== this.generation) return result.state === 'failed' ? 'conv.status.not-sent' : null;
-    if (result.state !== 'failed') {
-      this.keep({ ...own, ...result });
+    this.keep({ ...own, afterSeq: Number.POSITIVE_INFINITY, state: 'sending' });
+    const waiting = this.queues.get(conversationId);
+    if (waiting) {
+      waiting.push(own);
       return null;
     }
-    this.keep({ ...own, state: 'not-sent' });
-    this.putBack(conversationId, text);
-    return result.reason === 'rate-limited' ? 'conv.compose.rate-limited' : 'conv.compose.failed';
+    return this.sendInTurn(conversationId, [own]);
   }
 
   /** Asks what became of a send whose outcome is open. A text that never arrived is back in its field. */
@@ -63,11 +68,14 @@ export class Outbox extends Store<OutboxState> {
     { clientMessageId, text, progress }: OpenSend,
   ): Promise<SendCheckResult> {
     const { generation } = this;
+    this.change({ checking: new Set(this.state.checking).add(clientMessageId) });
     const result = await cvlClient.conversation
       .checkSend({ clientMessageId })
       .catch(() => ({ state: 'unknown' }) as const);
+    if (generation !== this.generation) return result;
+    this.change({ checking: new Set([...this.state.checking].filter((id) => id !== clientMessageId)) });
     const isFile = progress !== undefined;
-    if (generation !== this.generation || isFile) return result;
+    if (isFile) return result;
     if (result.state === 'sent' || result.state === 'not-sent') {
       const key =
         this.state.texts.find((own) => own.clientMessageId === clientMessageId)?.key ?? clientMessageId;
@@ -88,7 +96,34 @@ export class Outbox extends Store<OutboxState> {
 
   clear(): void {
     this.generation++;
-    this.change({ drafts: new Map(), texts: [] });
+    this.queues.clear();
+    this.change(NOTHING);
+  }
+
+  /** None overtakes a text that failed: those behind it go back into the field with it. */
+  private async sendInTurn(conversationId: string, queue: WrittenText[]): Promise<TextKey | null> {
+    const { generation } = this;
+    this.queues.set(conversationId, queue);
+    for (let next = queue.shift(); next; next = queue.shift()) {
+      const sentSeqs = this.textsOf(conversationId).map((own) => (own.state === 'sent' ? own.seq : 0));
+      const own = { ...next, afterSeq: Math.max(next.afterSeq, ...sentSeqs) };
+      this.keep({ ...own, state: 'sending' });
+      const result = await cvlClient.conversation
+        .sendText({ conversationId, text: own.text })
+        .catch(() => ({ state: 'unknown', clientMessageId: '' }) as const);
+      if (generation !== this.generation)
+        return result.state === 'failed' || queue.length > 0 ? 'conv.status.not-sent' : null;
+      if (result.state === 'failed') {
+        this.queues.delete(conversationId);
+        const unsent = [own, ...queue];
+        for (const each of unsent) this.keep({ ...each, state: 'not-sent' });
+        this.putBack(conversationId, unsent.map(({ text }) => text).join('\n'));
+        return result.reason === 'rate-limited' ? 'conv.compose.rate-limited' : 'conv.compose.failed';
+      }
+      this.keep({ ...own, ...result });
+    }
+    this.queues.delete(conversationId);
+    return null;
   }
 
   private keep(own: OwnText): void {

@@ -94,6 +94,7 @@ const listed = (id: string, minutes: number, lastText: string, unread = 0, lastF
     displayName,
     remark,
     relationState: state,
+    lastSeq: 1,
     lastText,
     lastFromMe,
     unread,

@@ -1,6 +1,8 @@
 import { lookup, type TextKey } from '@corvel/i18n';
+import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { type FormEvent, useId, useRef, useState } from 'react';
 import type { VaultSaveResult } from '#shared/conversation';
+import type { TaskSnapshot } from '#shared/tasks';
 import { checkItemName, nameFailure } from '#shared/vault-names';
 import { FieldError, FileNameField, folderOptions, ROOT_FOLDER_OPTION } from '../files/flow-parts';
 import { nameErrorKey } from '../files/name-dialogs';
@@ -23,6 +25,8 @@ export interface SaveToVaultDialogProps {
   seq: number;
   fileName: string;
   onClose: () => void;
+  /** Offered while the save waits for the network, which it may do for minutes. */
+  onOpenTasks: () => void;
   onSaved: () => void;
   onFailed: (text: TextKey) => void;
 }
@@ -48,12 +52,20 @@ function failureText(result: VaultSaveResult): TextKey {
   return unreadable ? 'conv.file.vault.unreadable' : 'conv.file.vault.failed';
 }
 
+const waitsForNetwork = (snapshot: TaskSnapshot, fileName: string) =>
+  snapshot.kind === 'ready' &&
+  snapshot.tasks.some(
+    ({ kind, name, status }) =>
+      kind === 'conv-save-file' && name === fileName && status === 'waiting-network',
+  );
+
 /** Open for as long as it is mounted. */
 export function SaveToVaultDialog({
   conversationId,
   seq,
   fileName,
   onClose,
+  onOpenTasks,
   onSaved,
   onFailed,
 }: SaveToVaultDialogProps) {
@@ -64,6 +76,12 @@ export function SaveToVaultDialog({
   const [folder, setFolder] = useState(ROOT_FOLDER_OPTION);
   const [problems, setProblems] = useState<Problems>({});
   const [busy, setBusy] = useState(false);
+  const waiting = useAtomSelector(useRuntime().atoms.get('tasks.state'), (snapshot) =>
+    waitsForNetwork(snapshot, fileName),
+  );
+  // Between two tries the job runs for a moment; the way out stays.
+  const [stalled, setStalled] = useState(false);
+  if (stalled !== (busy && (stalled || waiting))) setStalled(!stalled);
   const folders = useAnswer('opened', () => cvlClient.vault.folders());
 
   async function save(event: FormEvent) {
@@ -80,8 +98,10 @@ export function SaveToVaultDialog({
     setBusy(false);
     if (result.state === 'completed') return onSaved();
     const mendable = result.state === 'failed' && MENDABLE[result.reason];
-    if (mendable) setProblems(mendable);
-    else onFailed(failureText(result));
+    const isGone = field.current === null;
+    if (!mendable) onFailed(failureText(result));
+    else if (isGone) onFailed(Object.values(mendable)[0]!);
+    else setProblems(mendable);
   }
 
   function chooseFolder(value: string) {
@@ -128,11 +148,22 @@ export function SaveToVaultDialog({
               {lookup(problems.storage)}
             </Alert>
           )}
+          {stalled && (
+            <Alert ref={reveal} severity="warning" variant="outline" data-testid="save-vault-waiting">
+              {lookup('tasks.reason.waiting-network')}
+            </Alert>
+          )}
         </DialogContent>
         <DialogActions>
-          <Button disabled={busy} onClick={onClose}>
-            {lookup('conv.file.cancel')}
-          </Button>
+          {stalled ? (
+            <Button onClick={onOpenTasks} data-testid="save-vault-tasks">
+              {lookup('conv.status.open-tasks')}
+            </Button>
+          ) : (
+            <Button disabled={busy} onClick={onClose}>
+              {lookup('conv.file.cancel')}
+            </Button>
+          )}
           <Button type="submit" variant="filled" loading={busy} data-testid="save-vault-submit">
             {lookup('conv.file.vault.submit')}
           </Button>

@@ -9,6 +9,7 @@ import {
 import { requestConversationTarget } from '../../kit';
 import { bookOf } from '../../overview/sample-answers';
 import type { Answers } from '../../runtime/bridge-stand-in';
+import { sampleTask, snapshotOf } from '../../tasks/sample-tasks';
 import { sampleVault } from '../sample-vault';
 import type { Scene, Section } from '../section';
 import { never, type Step, typed, walk } from '../walk';
@@ -37,6 +38,9 @@ const OPEN_SENDS: PendingSend[] = [
     progress: { phase: 'uploading', done: 42, total: 100 },
   },
 ];
+const WAITING_SAVES = SAMPLE_MESSAGES.flatMap(({ messageId, file }) =>
+  file ? sampleTask(messageId, 'conv-save-file', { name: file.name, status: 'waiting-network' }) : [],
+);
 const LONG = messagesUpTo(5000);
 const PICK: Step[] = ['conv.file.add', '[data-testid="add-file-local"]'];
 const TO_VAULT: Step = '[data-testid="conv-file-vault"]';
@@ -93,6 +97,11 @@ export const section: Section = {
     'save-to-vault': chat({}, TO_VAULT),
     'save-to-vault-no-room': chat(
       { 'conversation.saveToVault': () => ({ state: 'failed', reason: 'disk-space' }) },
+      TO_VAULT,
+      'conv.file.vault.submit',
+    ),
+    'save-to-vault-waiting': chat(
+      { 'conversation.saveToVault': never, 'tasks.snapshot': () => snapshotOf(WAITING_SAVES) },
       TO_VAULT,
       'conv.file.vault.submit',
     ),
