@@ -9,6 +9,11 @@ let host: string;
 beforeAll(async () => {
   open = await openDesktop({
     bridge: `bridgeHost.expose('client', { ask: (value) => bridgeHost.invoke('ask', value) });`,
+    script: `if (!self.document) onmessage = async ({ data }) => postMessage(await Promise.all([
+      fetch(data, { mode: 'no-cors' }),
+      import('data:text/javascript,'),
+      WebAssembly.compile(new Uint8Array([0, 97, 115, 109, 1, 0, 0, 0])),
+    ].map((work) => work.then(() => 'done', () => 'refused'))));`,
   });
   open.desktop.channels.handle('ask', async (value) => value);
   host = new URL(open.page.url()).host;
@@ -137,6 +142,15 @@ it('lets nothing in but what its own folder serves', async () => {
     return violations;
   });
   expect(refused.sort()).toEqual(['connect-src', 'img-src', 'script-src-elem', 'style-src-attr']);
+});
+
+it('lets a worker compute, but neither send anything away nor take a script from elsewhere', async () => {
+  const outcomes = await open.page.evaluate((elsewhere) => {
+    const worker = new Worker('/page.js');
+    worker.postMessage(elsewhere);
+    return new Promise((done) => worker.addEventListener('message', ({ data }) => done(data)));
+  }, `${open.endpoint}/json/version`);
+  expect(outcomes).toEqual(['refused', 'refused', 'done']);
 });
 
 it('lets the page open no direct connection', async () => {

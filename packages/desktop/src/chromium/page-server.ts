@@ -55,6 +55,9 @@ const REFUSED_PERMISSIONS = [
   'xr-spatial-tracking',
 ];
 
+/** A worker goes by the policy that came with its script, not by its page's. One reads strangers' documents. */
+const WORKER_POLICY = "default-src 'none'; script-src 'self' 'wasm-unsafe-eval'";
+
 export type SocketListener = (socket: WebSocket) => void;
 
 /**
@@ -155,7 +158,7 @@ export class PageServer {
       await this.opening;
       response.setHeader('content-security-policy', this.contentPolicy());
       response.setHeader('permissions-policy', REFUSED_PERMISSIONS.map((name) => `${name}=()`).join(', '));
-    }
+    } else response.setHeader('content-security-policy', WORKER_POLICY);
     response.setHeader('content-type', TYPES[extname(file)] ?? 'application/octet-stream');
     if (request.method === 'HEAD') response.end();
     else
