@@ -77,8 +77,8 @@ function Area({ state, children }: { state: string; children: ReactNode }) {
   );
 }
 
-/** Whole lines, some thousand characters of them. */
-const TEXT_PIECE = /[\s\S]{1,8000}[^\n]*\n?/g;
+/** Some thousand characters, to the end of a line if that is near: one endless line would take the browser minutes. */
+const TEXT_PIECE = /[\s\S]{1,8000}[^\n]{0,4000}\n?/gu;
 
 /** In pieces, of which the browser sets only those near the view: two megabytes at once would take it seconds. */
 function TextPreview({ text }: { text: string }) {

@@ -142,14 +142,18 @@ describe('previews', () => {
     expect(screen.getByTestId('asset-preview-area').dataset.state).toBe('image');
   });
 
-  it('loses nothing of a long text', () => {
-    const text = `${'一行\r\n\n'.repeat(9000)}${'x'.repeat(20_000)}\n末`;
+  it('loses nothing of a long text, and sets even a single line in short pieces', () => {
+    const text = `${'一行\r\n\n'.repeat(9000)}${'x𠀀😀'.repeat(30_000)}\n末`;
     render(
       <AssetPreview
         asset={{ id: 'a', extension: 'txt', content: 'present' }}
         preview={{ kind: 'text', text }}
       />,
     );
-    expect(screen.getByLabelText(lookup('assets.preview.text')).textContent).toBe(text);
+    const pieces = [...screen.getByLabelText(lookup('assets.preview.text')).children].map(
+      (piece) => piece.textContent,
+    );
+    expect(pieces.join('')).toBe(text);
+    expect(pieces.filter((piece) => piece.length > 25_000 || !piece.isWellFormed())).toEqual([]);
   });
 });
