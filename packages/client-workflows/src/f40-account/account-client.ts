@@ -202,6 +202,8 @@ export class AccountClient {
       const body = await this.callOpen(path, { ...input, installationId, deviceLabel }, 'F40_AUTH_FAILED');
       this.store.persist(this.usableSession(body));
     } catch (error) {
+      // An earlier session must not work on behind a screen that says "signed out".
+      if (this.store.load()) this.store.clear();
       this.setState('Unauthenticated');
       throw error;
     }
