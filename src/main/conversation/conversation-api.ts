@@ -1,4 +1,4 @@
-import { API_VERSION_PREFIX, isServerCode, isToken, recordOf } from '@corvel/contract';
+import { API_VERSION_PREFIX, isLine, isServerCode, isToken, recordOf } from '@corvel/contract';
 import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
 
 /** Records asked for at once. */
@@ -64,7 +64,7 @@ export abstract class ConversationApi extends ServerApiClient {
 /** A path of the service, with its values percent-encoded. */
 export function api(parts: TemplateStringsArray, ...values: (string | number)[]): string {
   // Half a character can't be encoded.
-  const encoded = values.map((value) => encodeURIComponent(String(value).replace(/\p{Cs}/gu, '\ufffd')));
+  const encoded = values.map((value) => encodeURIComponent(String(value).toWellFormed()));
   return API_VERSION_PREFIX + String.raw(parts, ...encoded);
 }
 
@@ -75,6 +75,11 @@ export function listOf(json: unknown): Fields[] {
 /** For ids and times. */
 export function tokenOrNull(value: unknown): string | null {
   return isToken(value) ? value : null;
+}
+
+/** For what people call themselves. */
+export function lineOrNull(value: unknown): string | null {
+  return isLine(value) ? value : null;
 }
 
 export function textOrNull(value: unknown): string | null {

@@ -1,6 +1,6 @@
 import { answerField, isCount, isToken, recordOf } from '@corvel/contract';
 import { PROFILE_AVATAR_MAX_BYTES, type ProfileTexts } from '#shared/profile';
-import { type Answer, api, ConversationApi, type Fields, textOrNull, tokenOrNull } from './conversation-api';
+import { type Answer, api, ConversationApi, type Fields, lineOrNull, tokenOrNull } from './conversation-api';
 
 export interface ServerProfile extends ProfileTexts {
   userId: string;
@@ -64,10 +64,10 @@ function profileIn(answer: Fields): ServerProfile {
   const profile = recordOf(answer.profile);
   return {
     userId: tokenOrNull(profile.userId) ?? '',
-    displayName: textOrNull(profile.displayName) ?? '',
-    company: textOrNull(profile.company),
-    department: textOrNull(profile.department),
-    title: textOrNull(profile.title),
+    displayName: lineOrNull(profile.displayName) ?? '',
+    company: lineOrNull(profile.company),
+    department: lineOrNull(profile.department),
+    title: lineOrNull(profile.title),
     avatar: profile.avatar ? { rev: answerField(profile.avatar, 'rev', isCount) } : null,
     rev: answerField(profile, 'rev', isCount),
     updatedAt: tokenOrNull(profile.updatedAt),

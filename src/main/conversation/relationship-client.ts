@@ -5,9 +5,9 @@ import {
   api,
   ConversationApi,
   type Fields,
+  lineOrNull,
   listOf,
   type SyncPage,
-  textOrNull,
   tokenOrNull,
 } from './conversation-api';
 
@@ -114,7 +114,7 @@ function relationshipOf(record: Fields): RelationshipView {
 
 function personOf(record: Fields): Person {
   const userId = answerField(record, 'userId', isToken);
-  return { userId, handle: tokenOrNull(record.handle), displayName: textOrNull(record.displayName) };
+  return { userId, handle: tokenOrNull(record.handle), displayName: lineOrNull(record.displayName) };
 }
 
 function hitOf(answer: Fields): SearchHit {

@@ -5,11 +5,17 @@ import type { TaskCenter } from '../task/task-executor';
 import type { Handlers } from './frame';
 
 /** The field in its text form; the empty text when it is absent or null. */
-const textOf = (params: unknown, name: string) => String(fieldOf(params, name) ?? '');
-const numberOf = (params: unknown, name: string) => Number(fieldOf(params, name) ?? 0);
+const textOf = (params: unknown, name: string) => String(plainOf(params, name) ?? '').toWellFormed();
+const numberOf = (params: unknown, name: string) => Number(plainOf(params, name) ?? 0);
 /** Null is the top. */
 const folderOf = (params: unknown, name: string) =>
   (fieldOf(params, name) ?? null) === null ? null : textOf(params, name);
+
+/** A record or a list names nothing, and converting one as it is can throw. */
+function plainOf(params: unknown, name: string): unknown {
+  const value = fieldOf(params, name);
+  return typeof value === 'object' && value !== null ? '[object]' : value;
+}
 
 export function cloudHandlers(
   { host, uploads, downloads, previews }: Omit<ClientCloud, 'dataArea'>,

@@ -1,4 +1,4 @@
-import { recordOf } from '@corvel/contract';
+import { isLine, recordOf } from '@corvel/contract';
 import type { RecoveryApplication } from '#shared/recovery';
 import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
 
@@ -139,7 +139,7 @@ function caseOrNone(value: unknown): RecoveryCase | null {
 }
 
 function text(value: unknown): string {
-  if (typeof value !== 'string') throw new Error('a text is missing');
+  if (!isLine(value)) throw new Error('a text is missing');
   return value;
 }
 

@@ -66,6 +66,18 @@ it.each<[string, Partial<ServerApiClientOptions>, AbortSignal | undefined]>([
   expect([answer, sent]).toEqual([{ ok: false, reason }, []]);
 });
 
+it.each(['/v1/notes/..', '/v1/notes/./text', '/v1/notes//text', '/v1/notes/?rev=1'])(
+  'sends nothing to %s, where an id leads away from its endpoint',
+  async (path) => {
+    const { client, sent } = clientWith(async () => Response.json({}));
+    expect(await client.call('DELETE', path, null, false, fields)).toEqual({
+      ok: false,
+      reason: 'not-found',
+    });
+    expect(sent).toEqual([]);
+  },
+);
+
 it('knows whether the service may have acted on an answer that it cannot read', async () => {
   const { client } = clientWith(async () => new Response('<html>'));
   const parse = (json: unknown) => (json as { id: string }).id;

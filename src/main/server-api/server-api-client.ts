@@ -14,6 +14,8 @@ import {
 import { log } from '@corvel/log';
 
 const TIMEOUT_MS = 15_000;
+/** In place of an id, the empty text, "." and ".." lead to another endpoint, however they are encoded. */
+const STRAYING_PATH = /\/\.{0,2}(?:\/|$)/;
 
 export interface ServerApiClientOptions {
   baseUrl: string;
@@ -107,6 +109,7 @@ export abstract class ServerApiClient {
     }
 
     const pathOnly = path.split('?', 1)[0]!;
+    if (STRAYING_PATH.test(pathOnly)) return refusal('not-found');
     if (signed) {
       try {
         headers[XCARDSIG_HEADERS.cardSig] = await this.options.signCard.sign({

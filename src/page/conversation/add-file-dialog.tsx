@@ -95,7 +95,7 @@ export function AddFileDialog({ vaultReady, onClose, onConfirm, ...recipient }: 
       <DialogTitle
         id={titleId}
         icon={<AttachFileIcon />}
-        subtitle={lookup('conv.file.subtitle', { name: recipient.recipientName })}
+        subtitle={<Verbatim>{lookup('conv.file.subtitle', { name: recipient.recipientName })}</Verbatim>}
       >
         {lookup('conv.file.title')}
       </DialogTitle>
