@@ -75,6 +75,7 @@ else app.quit();
 function compose(): void {
   const context = createContext(desktop);
   const { env, events } = context;
+  const session = () => account.sessionForCardFlows();
 
   // Windows
   const windowManager = createWindowManager(context);
@@ -86,7 +87,7 @@ function compose(): void {
   // Encryption through the card
   const keyClient = new KeyClient({
     baseUrl: env.serverUrl,
-    session: () => account.sessionForCardFlows(),
+    session,
     signCard: NO_CARD_SIGNATURE,
   });
   const keyrings = createKeyrings(card.gm, keyClient);
@@ -102,7 +103,7 @@ function compose(): void {
   // Jobs
   const tasks = createTasks(context, {
     keyrings,
-    userId: () => account.sessionForCardFlows()?.userId ?? null,
+    userId: () => session()?.userId ?? null,
     verifiedSerial: space.verifiedSerial,
     refreshSpace: () => space.host.refresh(),
   });
@@ -112,7 +113,7 @@ function compose(): void {
 
   // The cloud space
   const cloud = createCloud(context, {
-    session: () => account.sessionForCardFlows(),
+    session,
     keyrings,
     space,
     tasks: tasks.service,
@@ -121,7 +122,7 @@ function compose(): void {
 
   // Conversations
   const conversations = createConversations(context, {
-    session: () => account.sessionForCardFlows(),
+    session,
     card: () => activation,
     keyrings,
     space,
@@ -139,7 +140,7 @@ function compose(): void {
 
   // Data recovery
   const recovery = createDataRecovery(context, {
-    session: () => account.sessionForCardFlows(),
+    session,
     cardAccess: () => space.host.cardAccess(),
     areas: {
       space: { verifyRecovery: space.checkRecovery },

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { deriveCardScopeId } from '../../src/main/workspace/card-scope';
+import { deriveCardScopeId } from '../../src/main/card-scope';
 import {
   ask,
   openDrive,

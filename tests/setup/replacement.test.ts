@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { deriveCardScopeId } from '../../src/main/workspace/card-scope';
+import { deriveCardScopeId } from '../../src/main/card-scope';
 import { eventually } from '../client/eventually';
 import { ask, PIN, spaceStatusIs, verifyPin } from '../client/in-service';
 import type { Client } from '../client/start-client';

@@ -1,7 +1,7 @@
 import { log } from '@corvel/log';
 import type { AdoptLocalDataResult, AdoptStatus } from '#shared/activation';
+import type { LocalData } from '../recovery/adopt-local-data';
 import type { ServerApiResult } from '../server-api/server-api-client';
-import type { LocalData } from './adopt-local-data';
 
 export interface AdoptionOfferDeps {
   localData: Pick<LocalData, 'hasUnusedArea' | 'canAdopt' | 'adoptLocalData'>;

@@ -1,5 +1,5 @@
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-import type { CardArea } from '../workspace/card-scope';
+import type { CardArea } from '../card-scope';
 
 /** How far below each area's folder small files are replaced. The vault's contents, which are many, lie deeper. */
 const AREA_DEPTH: Record<CardArea, number> = { space: 1, vault: 1, tasks: 1, conversation: 2 };

@@ -1,6 +1,6 @@
 import type { DesktopPower } from '@corvel/desktop';
 import { log } from '@corvel/log';
-import type { MountedSpace } from './quit-guard';
+import type { MountedSpace } from '../space/client-space';
 
 export interface PowerDeps {
   power: DesktopPower;

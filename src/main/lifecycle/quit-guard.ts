@@ -1,14 +1,7 @@
 import type { Cancellable, DesktopApp, DesktopDialogs } from '@corvel/desktop';
 import { lookup } from '@corvel/i18n';
 import { log } from '@corvel/log';
-
-/** The encrypted space as a drive of this computer. */
-export interface MountedSpace {
-  /** Letter of its drive, usable or not: from the beginning of an opening until its root is gone. */
-  drive(): string | null;
-  /** Closes it as when the card is taken out. Its use ends at once; whether it is gone, `drive` tells. */
-  close(): Promise<void>;
-}
+import type { MountedSpace } from '../space/client-space';
 
 export interface QuitGuardDeps {
   dialogs: Pick<DesktopDialogs, 'message'>;

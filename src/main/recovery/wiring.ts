@@ -1,8 +1,8 @@
 import type { CardFlowSession } from '@corvel/account-host';
 import type { CardAccess } from '#shared/space';
-import { LocalData } from '../activation/adopt-local-data';
 import type { Environment } from '../environment';
 import { NO_CARD_SIGNATURE } from '../server-api/server-api-client';
+import { LocalData } from './adopt-local-data';
 import type { DataAreas } from './data-area';
 import { DataRecoveryClient } from './data-recovery-client';
 import { RecoveryVerifier } from './recovery-verifier';

@@ -1,5 +1,4 @@
 import type { CardAccess, SpaceOpenResult, SpacePinResult, SpaceStatus } from '#shared/space';
-import type { MountedSpace } from '../lifecycle/quit-guard';
 
 /** What the other areas ask of the space host. */
 export interface SpacePort {
@@ -16,6 +15,14 @@ export interface SpacePort {
   forgetVerification(): void;
   verifyPin(pin: string): Promise<SpacePinResult>;
   open(options?: { explorer?: boolean }): Promise<SpaceOpenResult>;
+}
+
+/** The encrypted space as a drive of this computer. */
+export interface MountedSpace {
+  /** Letter of its drive, usable or not: from the beginning of an opening until its root is gone. */
+  drive(): string | null;
+  /** Closes it as when the card is taken out. Its use ends at once; whether it is gone, `drive` tells. */
+  close(): Promise<void>;
 }
 
 /** The space that a build would make, or the one that the card has here already. */

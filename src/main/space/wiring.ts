@@ -3,7 +3,6 @@ import { SPACE_STATUS_TOPIC } from '#shared/space';
 import type { CardChecks } from '../activation/activation-host';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
-import type { MountedSpace } from '../lifecycle/quit-guard';
 import { serialChain } from '../serial-chain';
 import { readCapacity } from '../workspace/drive-probes';
 import { rootOf } from '../workspace/layout';
@@ -12,7 +11,7 @@ import { applySpaceVolumeLabel } from '../workspace/volume-label';
 import { resolveActiveDecryptSession } from '../workspace/volume-port';
 import { buildWorkspaceLifecycle, type WorkspaceLifecycle } from '../workspace/workspace-lifecycle';
 import { NO_WORKSPACE, workspaceSetup } from '../workspace/workspace-setup';
-import type { ClientSpace } from './client-space';
+import type { ClientSpace, MountedSpace } from './client-space';
 import { SpaceHost } from './space-host';
 import { spaceMountOf } from './space-status';
 

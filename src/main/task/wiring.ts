@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { isFinished, SPACE_WRITERS, TASKS_STATE_TOPIC, type TaskSnapshot } from '#shared/tasks';
+import { cardFolder, deriveCardScopeId } from '../card-scope';
 import type { ClientContext } from '../context';
 import type { Keyrings } from '../gm/wiring';
 import type { QuitGuardDeps } from '../lifecycle/quit-guard';
-import { cardFolder, deriveCardScopeId } from '../workspace/card-scope';
 import { TaskService } from './task-service';
 import { openTaskStore } from './task-store';
 

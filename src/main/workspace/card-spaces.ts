@@ -1,6 +1,6 @@
 import { spaceFileName, type WorkspaceClientDeps } from '@corvel/client-workflows';
 import { windowsPath } from '@corvel/windows-files';
-import { cardFolder } from './card-scope';
+import { cardFolder } from '../card-scope';
 import { CardSpace } from './card-space';
 import { migrateLegacyFlat, stripColon } from './layout';
 import { FsRegistryStore, namesIn, type WorkspaceFiles } from './stores';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { deriveCardScopeId } from './card-scope';
+import { deriveCardScopeId } from '../card-scope';
 import { selectFreeDriveLetter, selectWorkspaceAllocMb } from './layout';
 
 it("names a card's folders as every installation does", () => {

@@ -1,9 +1,9 @@
 import { log } from '@corvel/log';
 import { type WindowsFiles, windowsFiles } from '@corvel/windows-files';
+import { cardFolder, deriveCardScopeId } from '../card-scope';
 import { ifExists } from '../file-errors';
-import type { DataAreas } from '../recovery/data-area';
 import { serialChain } from '../serial-chain';
-import { cardFolder, deriveCardScopeId } from '../workspace/card-scope';
+import type { DataAreas } from './data-area';
 
 /** The jobs of a card stay behind, and the cloud space lies with the service. */
 export const CARD_SCOPED_AREAS = ['space', 'vault', 'conversation'] as const;

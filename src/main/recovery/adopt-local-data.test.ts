@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { toWindows, windowsFiles, windowsPath } from '@corvel/windows-files';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { DataAreas } from '../recovery/data-area';
-import { cardFolder } from '../workspace/card-scope';
+import { AdoptionOffer } from '../activation/adoption-offer';
+import { cardFolder } from '../card-scope';
 import { CARD_SCOPED_AREAS, type CardScopedArea, type FolderPort, LocalData } from './adopt-local-data';
-import { AdoptionOffer } from './adoption-offer';
+import type { DataAreas } from './data-area';
 
 let native: string;
 let happened: string[];
