@@ -1,4 +1,5 @@
 import type { Request } from './requests';
+import { MIB } from './storage-sizes';
 import type { TaskStatus, TaskStep } from './tasks';
 import type { NameFailure } from './vault-names';
 import type { PreviewResult } from './vault-preview';
@@ -101,7 +102,7 @@ export type CloudTaskState =
   | { state: 'missing' };
 
 /** The largest file of each kind that is shown; texts aren't. */
-export const CLOUD_PREVIEW_MAX_BYTES = { image: 10 * 2 ** 20, pdf: 20 * 2 ** 20 } as const;
+export const CLOUD_PREVIEW_MAX_BYTES = { image: 10 * MIB, pdf: 20 * MIB } as const;
 export const CLOUD_PREVIEW_KINDS = ['image', 'pdf'] as const;
 
 /** A folder of null is the root. */

@@ -11,12 +11,13 @@ import {
 } from './profile';
 import type { Request } from './requests';
 import type { SpacePinResult, SpaceStatus } from './space';
+import { GIB } from './storage-sizes';
 import type { AssetWire } from './vault';
 
 /** In Unicode code points. */
 export const TEXT_MAX_CHARS = 5000;
 export const REMARK_MAX_LENGTH = 32;
-export const FILE_MAX_BYTES = 2 ** 30;
+export const FILE_MAX_BYTES = GIB;
 
 export type TextCheck = { ok: true } | { ok: false; reason: 'empty' | 'too-long' };
 

@@ -1,5 +1,7 @@
 /** What a card owner shows their contacts, and the rules for it that the editor and the main process share. */
 
+import { MIB } from './storage-sizes';
+
 /** The most code points of each text. */
 export const PROFILE_LIMITS = Object.freeze({ displayName: 32, company: 64, department: 32, title: 32 });
 export type ProfileField = keyof typeof PROFILE_LIMITS;
@@ -7,7 +9,7 @@ export type ProfileField = keyof typeof PROFILE_LIMITS;
 /** Of the picture that is saved, which is WebP. */
 export const PROFILE_AVATAR_MAX_BYTES = 256 * 2 ** 10;
 /** Of the file from which the editor makes that picture. */
-export const PROFILE_AVATAR_SOURCE_MAX_BYTES = 5 * 2 ** 20;
+export const PROFILE_AVATAR_SOURCE_MAX_BYTES = 5 * MIB;
 
 const CONTROL = /[\p{Cc}\u2028\u2029]/u;
 

@@ -1,12 +1,14 @@
 /** Which names files, folders and labels may have, and when two are the same. */
 
+import { GIB } from './storage-sizes';
+
 export const LIMITS = Object.freeze({
   /** Top-level folders have depth 1. */
   folderDepth: 8,
   /** In code points, after trimming. */
   nameLength: 64,
   /** Of one asset's plain content. */
-  maxFileBytes: 4 * 2 ** 30,
+  maxFileBytes: 4 * GIB,
 });
 
 export type NameProblem =

@@ -1,3 +1,5 @@
+import { MIB } from './storage-sizes';
+
 export const PREVIEW_KINDS = ['image', 'pdf', 'text'] as const;
 export type PreviewKind = (typeof PREVIEW_KINDS)[number];
 
@@ -32,9 +34,9 @@ export const PREVIEW_FORMATS: ReadonlyMap<string, PreviewFormat> = new Map([
 
 /** The largest asset of each kind that the vault shows. */
 export const PREVIEW_MAX_BYTES: Readonly<Record<PreviewKind, number>> = {
-  image: 30 * 2 ** 20,
-  pdf: 50 * 2 ** 20,
-  text: 2 * 2 ** 20,
+  image: 30 * MIB,
+  pdf: 50 * MIB,
+  text: 2 * MIB,
 };
 
 /** "unreadable" also stands for a preview whose job was stopped. */

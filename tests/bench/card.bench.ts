@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { sm3Final, sm3Init, sm3Update, sm4XtsUnits } from '@corvel/gm-crypto';
+import { MIB } from '#shared/storage-sizes';
 import { cardHostProgram, startWatchedCard } from '../card/card-host-process';
 
-const MIB = 1024 * 1024;
 const PARTS = 64;
 const UNITS = MIB / 4096;
 /** Parts in one card operation: each makes two driver calls. */

@@ -1,13 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { toNative, windowsFiles } from '@corvel/windows-files';
+import { MIB } from '#shared/storage-sizes';
 import { inBatches } from '../../src/main/gm/card-batches';
 import { encryptFile } from '../../src/main/gm/encrypt-file';
 import { sealWithKey } from '../../src/main/gm/message-seal';
 import type { GmCipherContext } from '../../src/main/gm/object-core';
 import { type Encryption, startEncryption } from '../crypto/encryption';
 
-const MIB = 2 ** 20;
 const TEXTS = 500;
 /** Driver calls of a small object: two digests begun and ended, its only unit, its tail. */
 const CALLS_A_TEXT = 6;

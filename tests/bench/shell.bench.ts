@@ -1,11 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { MIB } from '#shared/storage-sizes';
 // @ts-expect-error Plain scripts, without types.
 import { root } from '../../scripts/setup.mjs';
 import { serveRequests } from '../../src/main/serve-requests';
 import { openDesktop } from '../desktop/open-desktop';
-
-const MIB = 1024 * 1024;
 
 interface Bare {
   echo(value: unknown): Promise<unknown>;

@@ -3,6 +3,7 @@ import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { toNative, toWindows } from '@corvel/windows-files';
+import { MIB } from '#shared/storage-sizes';
 import { inBatches } from '../../src/main/gm/card-batches';
 import type { GmKeyring } from '../../src/main/gm/key-service';
 import { decryptBytes } from '../../src/main/gm/object-core';
@@ -22,7 +23,6 @@ import { startInService, verifyPin } from '../client/in-service';
 import { type Encryption, startEncryption } from '../crypto/encryption';
 import { vaultFolder, vaultIsReady } from '../vault/client-vault';
 
-const MIB = 2 ** 20;
 const CHANGES = 2000;
 const MANY = 100_000;
 

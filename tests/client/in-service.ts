@@ -10,14 +10,13 @@
 import { expect } from 'vitest';
 import type { RequestMethod, RequestResult } from '#shared/requests';
 import type { SpaceStatus } from '#shared/space';
+import { GIB } from '#shared/storage-sizes';
 import { eventually } from './eventually';
 import { type Client, type ClientOptions, startClient } from './start-client';
 
 export const PHONE = '13800000001';
 export const PASSWORD = 'abcd1234';
 export const PIN = '24681357';
-
-const GIB = 1024 ** 3;
 
 /** Fails unless a handler has answered. */
 export async function ask<M extends RequestMethod>(

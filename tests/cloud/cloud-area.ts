@@ -1,4 +1,6 @@
 /** The cloud space and the vault as the client composes them, behind their handlers; dialogs and drive are levers. */
+
+import { MIB } from '#shared/storage-sizes';
 import type { CloudTuning } from '../../src/main/cloud/job-deps';
 import { createCloud } from '../../src/main/cloud/wiring';
 import { cloudHandlers } from '../../src/main/handlers/cloud';
@@ -7,8 +9,6 @@ import { driveOf } from '../../src/main/vault/import-source';
 import { createVault } from '../../src/main/vault/wiring';
 import type { JobsModule, JobsWorld } from '../tasks/jobs-program';
 import { surroundingsOf } from '../tasks/surroundings';
-
-const MIB = 2 ** 20;
 
 /** Small files have several ranges and checkpoints, and a lost network is looked for at once. */
 export const QUICK: Partial<CloudTuning> = {

@@ -6,7 +6,6 @@ import type { CloudItem, CloudTaskStart } from '#shared/cloud';
 import type { RequestMethod, RequestParams, RequestResult } from '#shared/requests';
 import type { Encryption } from '../crypto/encryption';
 
-export const MIB = 2 ** 20;
 export const WAIT = { timeout: 30_000, interval: 10 };
 
 type Method = Extract<RequestMethod, `cloud.${string}` | `vault.${string}`>;

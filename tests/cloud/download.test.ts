@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { toNative, windowsFiles, windowsPath } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { MIB } from '#shared/storage-sizes';
 import type { TaskAction, TaskStage } from '#shared/tasks';
 import type { TaskRecord } from '../../src/main/task/task-record';
 import { partFileOf } from '../../src/main/transfer/decrypt-download';
-import { MIB, WAIT } from './cloud-user';
+import { WAIT } from './cloud-user';
 import { type Cloud, startCloud } from './start-cloud';
 
 const CONTENT = '/cloud/nodes/*/content';

@@ -4,9 +4,10 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { toNative, windowsPath } from '@corvel/windows-files';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { MIB } from '#shared/storage-sizes';
 import type { Mishap } from '../../simulators/server/frame/traffic';
 import { type Jobs, startJobs } from '../tasks/start-jobs';
-import { cloudUser, MIB, WAIT } from './cloud-user';
+import { cloudUser, WAIT } from './cloud-user';
 import { startCloud } from './start-cloud';
 
 const SIZE = 2 * MIB + 5;

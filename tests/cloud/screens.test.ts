@@ -5,10 +5,11 @@ import { join } from 'node:path';
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { MIB } from '#shared/storage-sizes';
 import { ask, startInService, verifyPin } from '../client/in-service';
 import type { Client } from '../client/start-client';
 import { exportedBytes, importBytes, userFolder, vaultIsReady } from '../vault/client-vault';
-import { MIB, WAIT } from './cloud-user';
+import { WAIT } from './cloud-user';
 
 /** One red pixel. */
 const PICTURE = Buffer.from(

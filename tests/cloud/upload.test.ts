@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { utimesSync, writeFileSync } from 'node:fs';
 import { toNative } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { MIB } from '#shared/storage-sizes';
 import type { TaskAction, TaskStage } from '#shared/tasks';
-import { MIB, taskIdOf, WAIT } from './cloud-user';
+import { taskIdOf, WAIT } from './cloud-user';
 import { type Cloud, startCloud } from './start-cloud';
 
 const PART = '/cloud/uploads/*/parts/*';

@@ -2,6 +2,7 @@
 import type { CardFlowSession } from '@corvel/account-host';
 import { windowsFiles } from '@corvel/windows-files';
 import type { ConversationStatus } from '#shared/conversation';
+import { MIB } from '#shared/storage-sizes';
 import { CardSteps } from '../../src/main/activation/card-steps';
 import type { AreaFiles } from '../../src/main/conversation/sealed-json';
 import { createConversations } from '../../src/main/conversation/wiring';
@@ -12,7 +13,6 @@ import { createVault } from '../../src/main/vault/wiring';
 import type { JobsWorld } from '../tasks/jobs-program';
 import { surroundingsOf } from '../tasks/surroundings';
 
-export const MIB = 2 ** 20;
 export const PIN = '24681357';
 
 export type AreaWorld = Pick<

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { toNative, windowsPath } from '@corvel/windows-files';
 import { describe, expect, it } from 'vitest';
-import { MIB } from './conversation-area';
+import { MIB } from '#shared/storage-sizes';
 import { type Pair, withPair } from './pair';
 import { newAccount, type Person } from './people';
 import { bytesAt, namesIn, type User } from './user';

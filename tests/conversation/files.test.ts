@@ -10,12 +10,12 @@ import {
 import { toNative, windowsFiles, windowsPath } from '@corvel/windows-files';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { FILE_MAX_BYTES } from '#shared/conversation';
+import { MIB } from '#shared/storage-sizes';
 import { MessageStore } from '../../src/main/conversation/message-store';
 import { GmKeyError } from '../../src/main/gm/key-error';
 import { driveOf } from '../../src/main/vault/import-source';
 import { eventually } from '../client/eventually';
 import type { Server } from '../client/server';
-import { MIB } from './conversation-area';
 import { withPair } from './pair';
 import { type Person, watchRequests } from './people';
 import { bytesAt, namesIn } from './user';

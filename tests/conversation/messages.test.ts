@@ -1,11 +1,12 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { toNative, windowsPath } from '@corvel/windows-files';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { MIB } from '#shared/storage-sizes';
 import { EPOCH_MAX_AGE_MS } from '../../src/main/gm/message-seal';
 import { cipherSizeOf } from '../../src/main/gm/object-format';
 import { eventually } from '../client/eventually';
 import type { Server } from '../client/server';
-import { MIB, PIN } from './conversation-area';
+import { PIN } from './conversation-area';
 import { forge, numbered } from './forge';
 import { withPair } from './pair';
 import { type Person, watchRequests } from './people';

@@ -7,6 +7,7 @@ import type { GmCardPort } from '@corvel/card-host';
 import { sm3 } from '@corvel/gm-crypto';
 import { toNative, windowsFiles } from '@corvel/windows-files';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { MIB } from '#shared/storage-sizes';
 import { decryptFile, decryptFileStream, sm3OfFile } from '../../src/main/gm/decrypt-file';
 import {
   encryptFile,
@@ -19,8 +20,6 @@ import { createGmFileWriter } from '../../src/main/gm/file-writer';
 import type { GmCipherContext } from '../../src/main/gm/object-core';
 import { soon } from '../card/soon';
 import { type Encryption, startEncryption } from './encryption';
-
-const MIB = 2 ** 20;
 
 let encryption: Encryption;
 /** Two objects' keys and purposes. */

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createCardAdapter } from '@corvel/card-adapter';
 import type { NativeHostBindingFactory, QcrdResult } from '@corvel/native-card';
+import { GIB } from '#shared/storage-sizes';
 import { CallLog } from '../../simulators/card/call-log';
 import { type Job, runJob } from '../../simulators/card/card-processor';
 import { openDesk } from '../../simulators/card/desk';
@@ -18,7 +19,6 @@ import { workspaceSetup } from '../../src/main/workspace/workspace-setup';
 import { drivesIn } from '../client/drives';
 import { newRunFolder } from '../client/run-folders';
 
-export const GIB = 1024 ** 3;
 const PIN = '24681357';
 const INSTALL_DIR = 'D:\\';
 const compute = (async (name: string, ...args: unknown[]) =>

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
+import { GIB } from '#shared/storage-sizes';
 import { ask, spaceStatusIs } from '../client/in-service';
-import { endGrowthAtSteps, GIB, growthTo, isOpenWith, startWithFile } from './growth';
+import { endGrowthAtSteps, growthTo, isOpenWith, startWithFile } from './growth';
 
 it('grows the drive straight after setup, once for two requests', async () => {
   const client = await startWithFile();

@@ -1,12 +1,12 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, vi } from 'vitest';
+import { GIB } from '#shared/storage-sizes';
 import type { TaskView } from '#shared/tasks';
 import { ask, openDrive, spaceStatusIs, startInService } from '../client/in-service';
 import { newRunFolder } from '../client/run-folders';
 import type { Client } from '../client/start-client';
 
-export const GIB = 1024 ** 3;
 const WAIT = { timeout: 30_000, interval: 25 };
 
 /** For the length of the test: a drive of 50 GiB with a file in it. */

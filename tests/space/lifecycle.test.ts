@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { type Computer, GIB, newComputer, type Run } from './computer';
+import { GIB } from '#shared/storage-sizes';
+import { type Computer, newComputer, type Run } from './computer';
 
 const COMM_FAIL = 17;
 const BUILT = { kind: 'ok', drive: 'M:', capacityGb: 50 };

@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path';
 import { toNative } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { MIB } from '#shared/storage-sizes';
 import type { TaskAction } from '#shared/tasks';
 import { TEMP_OPEN_DIR } from '#shared/vault-launch';
 import { decryptBytes } from '../../src/main/gm/object-core';
@@ -24,7 +25,6 @@ import { type Encryption, startEncryption } from '../crypto/encryption';
 import { barrier, filesIn, sm3Of } from './shelf';
 import { NO_CARD, VaultDesk, VERIFIED } from './vault-desk';
 
-const MIB = 2 ** 20;
 const LONG = randomBytes(3 * MIB + 1);
 const WAIT = { timeout: 30_000, interval: 20 };
 

@@ -3,12 +3,12 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { toNative } from '@corvel/windows-files';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { MIB } from '#shared/storage-sizes';
 import type { TaskKind } from '#shared/tasks';
 import type { AssetRecord } from '../../src/main/vault/library/schema';
 import { type Jobs, startJobs } from '../tasks/start-jobs';
 import { filesIn, sm3Of } from './shelf';
 
-const MIB = 2 ** 20;
 const WAIT = { timeout: 120_000, interval: 25 };
 const film = randomBytes(100 * MIB);
 

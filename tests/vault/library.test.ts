@@ -11,6 +11,7 @@ import {
 import { basename } from 'node:path';
 import { toNative, windowsFiles } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { MIB } from '#shared/storage-sizes';
 import { cipherSizeOf } from '../../src/main/gm/object-format';
 import {
   deleteAsset,
@@ -36,8 +37,6 @@ import { partialBytes } from '../../src/main/vault/library/work-files';
 import type { StreamReader } from '../../src/main/vault/vault-assets-port';
 import { type Encryption, startEncryption } from '../crypto/encryption';
 import { barrier, filesIn, ioError, Shelf, sm3Of } from './shelf';
-
-const MIB = 2 ** 20;
 
 let encryption: Encryption;
 let shelf: Shelf;

@@ -6,12 +6,13 @@ import {
   recordOf,
   type ServerApiReason,
 } from '@corvel/contract';
+import { MIB } from '#shared/storage-sizes';
 import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
 
 const CLOUD = `${API_VERSION_PREFIX}/cloud`;
 const PROBE_MS = 5_000;
 /** A sealed name takes 11 KB, so this is a folder of more than 20,000 entries. */
-const LISTING_MAX_BYTES = 256 * 2 ** 20;
+const LISTING_MAX_BYTES = 256 * MIB;
 
 /** Parts of several MiB travel four at a time, on slow lines too. */
 export const CLOUD_CLIENT_TIMES = { timeoutMs: 180_000, stallMs: 15_000 } as const;

@@ -1,4 +1,5 @@
 import type { CloudTaskStart } from '#shared/cloud';
+import { MIB } from '#shared/storage-sizes';
 import type { TaskCenter, TaskSubmission } from '../task/task-executor';
 import { NETWORK_TIMES, type NetworkTimes } from '../transfer/network-wait';
 import type { SpaceLocation } from '../vault/import-source';
@@ -15,8 +16,8 @@ export interface CloudTuning extends NetworkTimes {
   encryptCheckpointBytes?: number;
 }
 
-const DOWNLOAD_CHUNK = 8 * 2 ** 20;
-const DOWNLOAD_CHECKPOINT_BYTES = 64 * 2 ** 20;
+const DOWNLOAD_CHUNK = 8 * MIB;
+const DOWNLOAD_CHECKPOINT_BYTES = 64 * MIB;
 
 export const CLOUD_TUNING: CloudTuning = {
   ...NETWORK_TIMES,

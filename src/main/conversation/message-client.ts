@@ -1,5 +1,6 @@
 import { answerField, isCount, isToken, recordOf } from '@corvel/contract';
 import type { MessageKind } from '#shared/conversation';
+import { MIB } from '#shared/storage-sizes';
 import {
   type Answer,
   api,
@@ -13,8 +14,8 @@ import {
 } from './conversation-api';
 
 /** Twice what a hundred of the longest texts take. */
-const MESSAGE_PAGE_MAX_BYTES = 8 * 2 ** 20;
-const CHUNK_MAX_BYTES = 64 * 2 ** 20;
+const MESSAGE_PAGE_MAX_BYTES = 8 * MIB;
+const CHUNK_MAX_BYTES = 64 * MIB;
 
 export interface ConversationSummary {
   conversationId: string;

@@ -1,11 +1,12 @@
 import type { FileHandle } from 'node:fs/promises';
 import type { GmCardPort } from '@corvel/card-host';
 import { readExactly, windowsFiles, writeFully } from '@corvel/windows-files';
+import { MIB } from '#shared/storage-sizes';
 import { inBatches } from './card-batches';
 import { creating, objectSource, reading } from './files';
 import { decryptCore, type GmCipherContext, type GmDecryptResult } from './object-core';
 
-const HASH_BYTES = 2 ** 20;
+const HASH_BYTES = MIB;
 
 /**
  * Gives the plaintext piece by piece, at most 1 MiB each, which is cleared once `onChunk` has settled. What was given

@@ -1,5 +1,6 @@
 import type { FileHandle } from 'node:fs/promises';
 import { windowsFiles } from '@corvel/windows-files';
+import { MIB } from '#shared/storage-sizes';
 import { ifExists } from '../file-errors';
 import { checkSize, creating, fileSink, objectSource, plainSource, reading, sizeOf } from './files';
 import {
@@ -15,7 +16,7 @@ import {
 import { checkKeyId, cipherSizeOf, GM_UNIT, unitCountOf } from './object-format';
 import type { Sm3Digests, Sm3State } from './sm3-pair';
 
-const CHECKPOINT_BYTES = 16 * 2 ** 20;
+const CHECKPOINT_BYTES = 16 * MIB;
 
 export interface GmEncryptResult extends Sm3Digests {
   plainLength: number;

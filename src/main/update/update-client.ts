@@ -12,9 +12,10 @@ import {
   parseSemver,
   readAnswer,
 } from '@corvel/contract';
+import { MIB } from '#shared/storage-sizes';
 import type { UpdateErrorCode } from '#shared/update';
 
-const MOST_ANSWER_BYTES = 2 ** 20;
+const MOST_ANSWER_BYTES = MIB;
 
 export interface UpdateClientOptions {
   currentVersion: string;

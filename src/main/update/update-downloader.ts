@@ -1,9 +1,10 @@
 import { createHash, type Hash } from 'node:crypto';
 import { windowsFiles, windowsPath, writeFully } from '@corvel/windows-files';
+import { GIB } from '#shared/storage-sizes';
 import type { UpdateDownloadError } from '#shared/update';
 
 /** For an offer that names no size: an answer without end must not fill the disk. */
-const MOST_BYTES = 4 * 2 ** 30;
+const MOST_BYTES = 4 * GIB;
 
 export interface DownloadRequest {
   url: string;

@@ -1,3 +1,4 @@
+import { MIB } from '#shared/storage-sizes';
 import type { TaskKind, TaskStatus } from '#shared/tasks';
 import type { ImportSpaceCheck } from '#shared/vault';
 import { cipherSizeOf } from '../gm/object-format';
@@ -6,9 +7,9 @@ import { partialBytes } from './library/work-files';
 import type { OpenVault } from './vault-host';
 
 /** What must stay free on the vault's volume. */
-export const IMPORT_HEADROOM = 512 * 2 ** 20;
+export const IMPORT_HEADROOM = 512 * MIB;
 /** For the records written with a content. */
-export const IMPORT_META_ALLOWANCE = 2 ** 20;
+export const IMPORT_META_ALLOWANCE = MIB;
 
 const WRITING_KINDS: readonly TaskKind[] = ['vault-import', 'vault-replace'];
 const STILL_TO_WRITE: readonly TaskStatus[] = [

@@ -2,12 +2,12 @@
 import { metaSidecarPathOf, REGISTRY_KINDS, spaceFileName } from '@corvel/client-workflows';
 import { describeFault } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
+import { MIB } from '#shared/storage-sizes';
 import { FsRegistryStore, registryFileName, type WorkspaceFiles } from './stores';
 
 export const WORKSPACE_ALLOC_LADDER_GB = [50, 40, 30, 20, 10] as const;
 export const WORKSPACE_MIN_ALLOC_GB = Math.min(...WORKSPACE_ALLOC_LADDER_GB);
 export const GB_TO_MB = 1024;
-export const MB_TO_BYTES = 1024 * 1024;
 
 const USUAL_LETTER = 'M';
 
@@ -36,7 +36,7 @@ export function driveFreeMbOf(
 ): number | undefined {
   try {
     const { bsize, bavail } = files.statfsSync(windowsPath.parse(installDir).root || installDir);
-    const freeMb = Math.floor((bsize * bavail) / MB_TO_BYTES);
+    const freeMb = Math.floor((bsize * bavail) / MIB);
     return Number.isFinite(freeMb) && freeMb >= 0 ? freeMb : undefined;
   } catch {
     return undefined;

@@ -9,6 +9,7 @@ import {
   WorkspaceVolumeError,
 } from '@corvel/client-workflows';
 import type { SpaceProposal } from '#shared/activation';
+import { MIB } from '#shared/storage-sizes';
 import type { CardSpace } from './card-space';
 import { CardSpaces } from './card-spaces';
 import {
@@ -21,7 +22,6 @@ import {
 import {
   driveFreeMbOf,
   GB_TO_MB,
-  MB_TO_BYTES,
   rootOf,
   selectFreeDriveLetter,
   selectWorkspaceAllocMb,
@@ -295,7 +295,7 @@ export class WorkspaceLifecycle {
       return 'too-small';
     }
     if (!(await this.makeRoom(opening, BEFORE_BUILD_MS))) return null;
-    const nAllocSizeBytes = BigInt(size.allocMb * MB_TO_BYTES);
+    const nAllocSizeBytes = BigInt(size.allocMb * MIB);
     const result = await client.onActivationSuccess({
       cardSerial,
       nAllocSizeBytes,
@@ -360,7 +360,7 @@ export class WorkspaceLifecycle {
 
   private sizeOfNewSpace(target?: SpaceProposal): { allocMb: number } | { freeMb: number } {
     const { allocSizeBytes, installDir, files } = this.deps;
-    if (allocSizeBytes) return { allocMb: Number(allocSizeBytes / BigInt(MB_TO_BYTES)) };
+    if (allocSizeBytes) return { allocMb: Number(allocSizeBytes / BigInt(MIB)) };
     if (target) return { allocMb: target.capacityGb * GB_TO_MB };
     const allocation = selectWorkspaceAllocMb(driveFreeMbOf(installDir, files));
     return allocation.kind === 'probe-failed'

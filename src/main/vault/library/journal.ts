@@ -1,6 +1,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import { readExactly, windowsFiles, writeFully } from '@corvel/windows-files';
+import { MIB } from '#shared/storage-sizes';
 import { ifExists } from '../../file-errors';
 import { inBatches } from '../../gm/card-batches';
 import { sizeOf } from '../../gm/files';
@@ -10,7 +11,7 @@ import type { MetaStore } from './meta-store';
 import type { JournalOp } from './schema';
 
 const LENGTH_BYTES = 4;
-const READ_BYTES = 2 ** 20;
+const READ_BYTES = MIB;
 const CALLS_A_RECORD = 6;
 
 /** How far the journal was found sound, so that no record is decrypted at a second opening. */
