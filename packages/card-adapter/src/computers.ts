@@ -11,8 +11,6 @@ export interface BoundComputers {
   macs: Uint8Array[];
 }
 
-export type CardMac = ReturnType<typeof createMac>;
-
 /** The computers bound to the card, each known by its MAC address. */
 export function createMac(core: AdapterCore) {
   return {

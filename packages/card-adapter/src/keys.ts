@@ -15,10 +15,6 @@ const IMPORTED_KEY_BYTES = 128;
 const PUBLIC_KEY_BYTES = 64;
 const WRAP_BYTES = 128;
 
-export type CardKey = ReturnType<typeof createKey>;
-export type CardEnvelope = ReturnType<typeof createEnvelope>;
-export type CardGm = ReturnType<typeof createGm>;
-
 /** The card's own keys. */
 export function createKey(core: AdapterCore) {
   return {

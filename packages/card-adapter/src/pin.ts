@@ -2,9 +2,6 @@ import { checkBytes, checkPin } from './checks';
 import { type AdapterCore, CHALLENGE_CAP, type ChallengeHandle, type ChallengeKind } from './core';
 import { mapQcrdFailure } from './errors';
 
-export type CardPin = ReturnType<typeof createPin>;
-export type CardUnlock = ReturnType<typeof createUnlock>;
-
 export function createPin(core: AdapterCore) {
   return {
     /** A wrong old PIN uses up a try; the tries left stand in the failure's details. */

@@ -29,8 +29,6 @@ export interface VolumeTarget {
   driveLetter: string;
 }
 
-export type CardVolume = ReturnType<typeof createVolume>;
-
 /** The encrypted volume file that the driver shows as a drive letter. */
 export function createVolume(core: AdapterCore) {
   const unmount = async (driveLetter: string, bForce: boolean) => {

@@ -17,7 +17,7 @@ interface SentCode {
   wrongTries: number;
 }
 
-export const SMS_COOLDOWN_SECONDS = 60;
+const SMS_COOLDOWN_SECONDS = 60;
 const CODE_LIFE_MS = 10 * 60_000;
 const MAX_WRONG_TRIES = 5;
 /** More than the cooldown lets through by hand, so that only a program meets it. */

@@ -4,7 +4,7 @@ import { errorCode } from '../file-errors';
 import { rootOf } from './layout';
 import type { WorkspaceFiles } from './stores';
 
-export const READABLE_LIMIT_MS = 3000;
+const READABLE_LIMIT_MS = 3000;
 const PROBE_PAUSE_MS = 300;
 const REMOVAL_PAUSE_MS = 200;
 const ATTEMPTS = 3;

@@ -4,7 +4,7 @@ import type { Answers } from '../runtime/bridge-stand-in';
 const OK = { ok: true } as const;
 const CODE_SENT = { ok: true, cooldownSec: 60 } as const;
 
-export const SAMPLE_PCS: AuthorizedPc[] = [
+const SAMPLE_PCS: AuthorizedPc[] = [
   { id: 'a', name: '办公室台式机', current: false },
   { id: 'b', name: 'LAPTOP-7Q2M4K', current: true },
   { id: 'c', name: null, current: false },
