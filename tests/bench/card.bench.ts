@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { sm3Final, sm3Init, sm3Update, sm4XtsUnits } from '@corvel/gm-crypto';
 import { MIB } from '#shared/storage-sizes';
 import { cardHostProgram, startWatchedCard } from '../card/card-host-process';
+import { timeOf } from './timing';
 
 const PARTS = 64;
 const UNITS = MIB / 4096;
@@ -56,10 +57,4 @@ export default async function bench(): Promise<void> {
   const needed = 2 * PARTS + 2;
   console.log(`driver calls for 64 MiB against those needed: ${(calls / needed).toFixed(3)} (1.06)`);
   console.log(`64 MiB through the card against the bare algorithms: ${(cardTime / bareTime).toFixed(2)}`);
-}
-
-async function timeOf(work: () => unknown): Promise<number> {
-  const begun = performance.now();
-  await work();
-  return performance.now() - begun;
 }

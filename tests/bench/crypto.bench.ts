@@ -7,6 +7,7 @@ import { encryptFile } from '../../src/main/gm/encrypt-file';
 import { sealWithKey } from '../../src/main/gm/message-seal';
 import type { GmCipherContext } from '../../src/main/gm/object-core';
 import { type Encryption, startEncryption } from '../crypto/encryption';
+import { timeOf } from './timing';
 
 const TEXTS = 500;
 /** Driver calls of a small object: two digests begun and ended, its only unit, its tail. */
@@ -102,12 +103,6 @@ async function measure(encryption: Encryption): Promise<[string, number, number]
     ['sealing 256 MiB against the bare driver calls', timeRatio, 1.15],
     ['memory growth while sealing 1 GiB against 64 MiB', growthOfMuch / growthOfLittle, 1.2],
   ];
-}
-
-async function timeOf(work: () => Promise<unknown>): Promise<number> {
-  const begun = performance.now();
-  await work();
-  return performance.now() - begun;
 }
 
 /** Gives how far this process's memory rises during some work above where it stands now. */

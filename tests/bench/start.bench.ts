@@ -14,6 +14,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 // @ts-expect-error Plain scripts, without types.
 import { root } from '../../scripts/setup.mjs';
 import { PageSession } from '../client/bridge-context';
+import { median } from './timing';
 
 const ROUNDS = 7;
 const EMPTY_PAGE = `<!doctype html><title>Corvel</title><button data-testid="nav-tasks">Corvel</button>
@@ -38,12 +39,8 @@ export default async function bench(): Promise<void> {
       times.push([await timeToFirstClick(root, folder), await timeToFirstClick(folder, folder)]);
     }
     // The first round fills the system's caches.
-    const median = (side: 0 | 1) =>
-      times
-        .slice(1)
-        .map((pair) => pair[side])
-        .sort((a, b) => a - b)[Math.floor(ROUNDS / 2)] ?? 0;
-    const [client, empty] = [median(0), median(1)];
+    const medianOf = (side: 0 | 1) => median(times.slice(1).map((pair) => pair[side]));
+    const [client, empty] = [medianOf(0), medianOf(1)];
     const ratio = (client / empty).toFixed(2);
     console.log(
       `start until the first click against an empty page: ${ratio}, at most 1.5 (${client.toFixed(0)} ms)`,

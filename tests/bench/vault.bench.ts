@@ -22,6 +22,7 @@ import { cardHostProgram, startWatchedCard } from '../card/card-host-process';
 import { startInService, verifyPin } from '../client/in-service';
 import { type Encryption, startEncryption } from '../crypto/encryption';
 import { vaultFolder, vaultIsReady } from '../vault/client-vault';
+import { median, timeOf } from './timing';
 
 const CHANGES = 2000;
 const MANY = 100_000;
@@ -42,12 +43,6 @@ export default async function bench(): Promise<void> {
     console.log = log;
   }
   for (const [what, figure, limit] of figures) console.log(`${what}: ${figure.toFixed(3)}, at most ${limit}`);
-}
-
-async function timeOf(work: () => unknown): Promise<number> {
-  const begun = performance.now();
-  await work();
-  return performance.now() - begun;
 }
 
 /** The bare calls are made in between, part by part: other programs disturb whole runs by more than the limit. */
@@ -124,10 +119,6 @@ async function opening({ ring, path }: Encryption): Promise<Figure[]> {
     ['opening 2,000 changes against their bare decryption', median(rounds.map(([first]) => first)), 1.1],
     ['opening them after a restart against that', median(rounds.map(([, again]) => again)), 0.1],
   ];
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[values.length >> 1]!;
 }
 
 /** In folders of 100. */

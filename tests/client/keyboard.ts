@@ -1,4 +1,5 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
+import { eventually } from './eventually';
 
 const ENOUGH = 40;
 
@@ -16,4 +17,17 @@ export async function tabTo(page: Page, target: string): Promise<void> {
 export async function pressButton(page: Page, testId: string): Promise<void> {
   await tabTo(page, testId);
   await page.keyboard.press('Enter');
+}
+
+export const hasFocus = (target: Locator) => target.evaluate((element) => element === document.activeElement);
+
+/** Presses a key, such as Tab or an arrow, until the target holds the focus. */
+export async function keyTo(target: Locator, key: string): Promise<void> {
+  await eventually(async () => {
+    if (!(await target.isEnabled())) throw new Error(`${target} is disabled`);
+  });
+  for (let presses = 0; !(await hasFocus(target)); presses++) {
+    if (presses === ENOUGH) throw new Error(`${key} does not reach ${target}`);
+    await target.page().keyboard.press(key);
+  }
 }

@@ -7,6 +7,7 @@ import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { MIB } from '#shared/storage-sizes';
 import { ask, startInService, verifyPin } from '../client/in-service';
+import { hasFocus, keyTo } from '../client/keyboard';
 import type { Client } from '../client/start-client';
 import { exportedBytes, importBytes, userFolder, vaultIsReady } from '../vault/client-vault';
 import { WAIT } from './cloud-user';
@@ -29,17 +30,8 @@ afterAll(() => client.kill());
 const drive = () => client.drives.folder('M')!;
 const button = (key: TextKey) => client.page.getByRole('button', { name: lookup(key), exact: true }).first();
 const row = (name: string) => client.page.getByTestId('asset-list-row').filter({ hasText: name });
-const hasFocus = (target: Locator) => target.evaluate((element) => element === document.activeElement);
 const rowNames = () =>
   client.page.locator('[data-testid="asset-list-row"] [data-column="name"]').allTextContents();
-
-async function keyTo(target: Locator, key: string): Promise<void> {
-  await expect.poll(() => target.isEnabled(), WAIT).toBe(true);
-  for (let presses = 0; !(await hasFocus(target)); presses++) {
-    if (presses > 40) throw new Error(`${key} does not reach ${target}`);
-    await client.page.keyboard.press(key);
-  }
-}
 
 async function press(target: Locator | TextKey): Promise<void> {
   await keyTo(typeof target === 'string' ? button(target) : target, 'Tab');

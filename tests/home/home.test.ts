@@ -1,7 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { ask, PIN, spaceStatusIs, startInService } from '../client/in-service';
-import { pressButton, tabTo } from '../client/keyboard';
+import { keyTo, pressButton, tabTo } from '../client/keyboard';
 import type { Client } from '../client/start-client';
 import { importBytes, vaultIsReady } from '../vault/client-vault';
 import { saysOf } from './says';
@@ -21,11 +21,7 @@ const says = (testId: string, text: string) => saysOf(client)(testId, text);
 /** By keyboard, as everything here. */
 async function press(name: string): Promise<void> {
   const button = part('module-content').getByRole('button', { name, exact: true });
-  await button.waitFor();
-  for (let tabs = 0; !(await button.evaluate((node) => node === document.activeElement)); tabs++) {
-    if (tabs === 60) throw new Error(`the Tab key does not reach ${name}`);
-    await client.page.keyboard.press('Tab');
-  }
+  await keyTo(button, 'Tab');
   await client.page.keyboard.press('Enter');
 }
 

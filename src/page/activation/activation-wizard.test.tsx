@@ -4,7 +4,7 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import type { Runtime } from '@corvel/page-runtime';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
 import { type CardPresenceView, INITIAL_CARD_PRESENCE_VIEW } from '@corvel/shell-contract/card-presence';
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { StrictMode } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -16,6 +16,7 @@ import type {
 } from '#shared/activation';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
+import { heldForAll } from '../runtime/held-answer';
 import { ActivationWizard } from './activation-wizard';
 import { SETUP_ANSWERS, WORKSPACE, withCard } from './setup-answers';
 import type { ActivationWizardPage } from './wizard-pages';
@@ -44,15 +45,6 @@ function start(page: ActivationWizardPage, answers: Answers = {}, presence = wit
   const { rerender } = render(wizard(presence), { wrapper: StrictMode });
   setPresence = (now) => rerender(wizard(now));
   return exits;
-}
-
-/** An answer that comes when the test says so. */
-function held<Value>() {
-  let resolve: (value: Value) => void = () => undefined;
-  const promise = new Promise<Value>((settle) => {
-    resolve = settle;
-  });
-  return { answer: () => promise, give: (value: Value) => act(async () => resolve(value)) };
 }
 
 const broken = () => Promise.reject(new Error('broken'));
@@ -97,8 +89,8 @@ describe('the card', () => {
   });
 
   it('is never given the answer about the one before it', async () => {
-    const first = held<ActivationDetectResult>();
-    start('connect', { 'activation.detect': first.answer });
+    const first = heldForAll<ActivationDetectResult>();
+    start('connect', { 'activation.detect': first.ask });
     await isIn('activation-connect', 'status', 'checking');
     setPresence(NO_CARD);
     await isIn('activation-connect', 'status', 'removed');
@@ -112,8 +104,8 @@ describe('the card', () => {
     ['pulled', NO_CARD, 'removed'],
     ['joined by another', TWO_CARDS, 'multiple'],
   ])('ends the run when it is %s, and what answers late leads nowhere', async (_case, presence, status) => {
-    const activation = held<ActivateResult>();
-    start('activate', { 'activation.activate': activation.answer }, NO_CARD);
+    const activation = heldForAll<ActivateResult>();
+    start('activate', { 'activation.activate': activation.ask }, NO_CARD);
     setPresence(withCard('A'));
     await phaseIs('running');
     setPresence(presence);
@@ -240,9 +232,9 @@ describe('the activation', () => {
   });
 
   it('shows its step, and comes back after a PIN that has expired', async () => {
-    const activation = held<ActivateResult>();
+    const activation = heldForAll<ActivateResult>();
     start('activate', {
-      'activation.activate': activation.answer,
+      'activation.activate': activation.ask,
       'activation.preparePin': () => ({ ok: true, mode: 'verify' }),
     });
     await screen.findByText(lookup('activation.activate.step.activate'), {}, { timeout: 4000 });

@@ -15,10 +15,11 @@ import type { TaskStatus } from '#shared/tasks';
 import { requestConversationTarget } from '../kit';
 import { NoticeFeeder } from '../notices/notice-feeder';
 import type { Answers } from '../runtime/bridge-stand-in';
+import { held } from '../runtime/held-answer';
 import { sampleTask, snapshotOf } from '../tasks/sample-tasks';
 import { ConversationPage } from './conversation-page';
 import { messageOf, pageOf, SAMPLE_PROFILE } from './sample-conversations';
-import { fill, held, press, showMessages, shows } from './show-messages';
+import { fill, press, showMessages, shows } from './show-messages';
 
 const FILE = messageOf(1, { file: { name: 'a.tar.gz', ext: 'gz', size: 1 } });
 const PICKED: PickForSendResult = {

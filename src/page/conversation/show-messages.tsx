@@ -19,15 +19,3 @@ export const fill = (testId: string, value: string) =>
   act(async () => void fireEvent.change(screen.getByTestId(testId), { target: { value } }));
 
 export const shows = (text: TextKey): boolean => document.body.textContent.includes(lookup(text));
-
-/** An answer that comes when the test gives it. */
-export function held<Value>() {
-  let resolve: (value: Value) => void;
-  return {
-    ask: () =>
-      new Promise<Value>((answer) => {
-        resolve = answer;
-      }),
-    give: (value: Value) => act(async () => resolve(value)),
-  };
-}

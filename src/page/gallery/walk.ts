@@ -30,3 +30,6 @@ export const typed = (text: string) => () => document.execCommand('insertText', 
 
 /** An answer that doesn't come. */
 export const never = () => new Promise<never>(() => undefined);
+
+/** For a handler that a scene doesn't need. */
+export const nothing = () => undefined;

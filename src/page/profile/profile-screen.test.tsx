@@ -6,8 +6,9 @@ import { afterEach, expect, it, vi } from 'vitest';
 import type { ProfileCheckResult, ProfileSaveResult } from '#shared/profile';
 import { useConversationsReady } from '../conversation/conversation-gate';
 import { SAMPLE_PROFILE } from '../conversation/sample-conversations';
-import { fill, held, press, showMessages, shows } from '../conversation/show-messages';
+import { fill, press, showMessages, shows } from '../conversation/show-messages';
 import type { Answers } from '../runtime/bridge-stand-in';
+import { held } from '../runtime/held-answer';
 import { checkAvatarFile } from './avatar-image';
 import { ProfileScreen } from './profile-screen';
 

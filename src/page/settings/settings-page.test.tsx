@@ -13,6 +13,7 @@ import { INITIAL_UPDATE_STATE } from '#shared/update';
 import { requestSettingsItem, resetActivationSignals, SnackbarStack } from '../kit';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
+import { heldForAll } from '../runtime/held-answer';
 import { SETTINGS_ANSWERS } from './sample-settings';
 import { SettingsPage } from './settings-page';
 
@@ -76,15 +77,6 @@ function fill(values: Record<string, string>) {
   }
 }
 
-/** An answer that comes when the test says so. */
-function held<Result>() {
-  let resolve: (result: Result) => void;
-  const promise = new Promise<Result>((settle) => {
-    resolve = settle;
-  });
-  return { answer: () => promise, give: (result: Result) => step(() => resolve(result)) };
-}
-
 describe('the frame', () => {
   it('shows the item that is asked for, before and while it is there', async () => {
     await show('pin', VERIFIED);
@@ -103,10 +95,10 @@ describe('the frame', () => {
   });
 
   async function beginReset(status: SpaceStatus) {
-    const reset = held<AccountActionResult>();
+    const reset = heldForAll<AccountActionResult>();
     await show('credentials', status, {
       'account.verifyRecoverSms': () => ({ ok: true, expiresInSeconds: 600 }),
-      'account.resetPassword': reset.answer,
+      'account.resetPassword': reset.ask,
     });
     await press('acct-reset-password');
     await press('reset-continue');
@@ -155,8 +147,8 @@ describe('the frame', () => {
 
 describe('the account', () => {
   it('asks nothing of a card that is not verified, and drops what comes after it was pulled', async () => {
-    const named = held<{ handle: string }>();
-    await show('account-info', NO_CARD, { 'settings.accountHandle': named.answer });
+    const named = heldForAll<{ handle: string }>();
+    await show('account-info', NO_CARD, { 'settings.accountHandle': named.ask });
     expect(bridge.requests).toEqual([]);
     await cardIs(VERIFIED);
     await cardIs(NO_CARD);
@@ -216,8 +208,8 @@ describe('the PIN', () => {
   });
 
   it('sends one code for two presses, and invites no old PIN while the new one is due', async () => {
-    const code = held<PinResetSmsResult>();
-    await show('pin', PIN_REQUIRED, { 'settings.resetPinSms': code.answer });
+    const code = heldForAll<PinResetSmsResult>();
+    await show('pin', PIN_REQUIRED, { 'settings.resetPinSms': code.ask });
     await press('rpin-start');
     await press('rpin-get-code');
     await press('rpin-get-code');
@@ -274,8 +266,8 @@ describe('unbinding this computer', () => {
     [{ ok: false, reason: 'pin-wrong', remaining: 2 }, 'activation.pin.wrong'],
     [{ ok: true, pendingServerRevoke: true }, 'settings.unpc.pending'],
   ])('tells of %j although the verification has ended', async (result, told) => {
-    const unbinding = held<UnbindThisPcResult>();
-    await show('computers', OPEN, { 'settings.unbindThisPc': unbinding.answer });
+    const unbinding = heldForAll<UnbindThisPcResult>();
+    await show('computers', OPEN, { 'settings.unbindThisPc': unbinding.ask });
     await press('unbind-pc-start');
     expect(says('quitguard.detail')).toBe(true);
     fill({ 'unbind-pc-pin': '1234567' });
@@ -301,8 +293,8 @@ describe('unbinding this computer', () => {
 describe('a lost card', () => {
   it('follows the card, and asks anew for a confirmation that the card has interrupted', async () => {
     await show('loss', VERIFIED);
-    const state = held<CardLossView>();
-    bridge.answer({ 'settings.lossState': state.answer });
+    const state = heldForAll<CardLossView>();
+    bridge.answer({ 'settings.lossState': state.ask });
     await cardIs(NO_CARD);
     expect(there('lost-report-unavailable')).toBe(true);
     await state.give({ kind: 'reportable' });
@@ -310,7 +302,7 @@ describe('a lost card', () => {
 
     bridge.answer(SETTINGS_ANSWERS);
     await cardIs(PIN_REQUIRED);
-    bridge.answer({ 'settings.lossState': state.answer });
+    bridge.answer({ 'settings.lossState': state.ask });
     await cardIs(NO_CARD);
     expect([there('lost-report-start'), there('lost-report-confirm')]).toEqual([true, false]);
   });

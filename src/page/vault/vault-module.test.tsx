@@ -12,6 +12,7 @@ import { SAMPLE_SOURCE, sampleVault } from '../gallery/sample-vault';
 import { requestAssetImport, SnackbarStack } from '../kit';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
+import { heldForAll } from '../runtime/held-answer';
 import { AssetDetailPage } from './asset-detail-page';
 import { AssetExportPage } from './asset-export-page';
 import { AssetReplacePage } from './asset-replace-page';
@@ -56,14 +57,6 @@ const refusal =
   <const Reason extends string>(reason: Reason) =>
   () => ({ state: 'failed' as const, reason });
 
-function later<Value>() {
-  let settle!: (value: Value) => void;
-  const answer = new Promise<Value>((resolve) => {
-    settle = resolve;
-  });
-  return { answer: () => answer, give: (value: Value) => act(async () => settle(value)) };
-}
-
 const sees = (key: TextKey) => screen.findAllByText(lookup(key));
 const click = async (testId: string) => fireEvent.click(await screen.findByTestId(testId));
 const press = async (key: TextKey) =>
@@ -97,7 +90,7 @@ describe('the first page', () => {
   );
 
   it('takes the place of any page while the PIN is due, and stays after it', async () => {
-    await browse({ 'vault.verifyPin': later<never>().answer });
+    await browse({ 'vault.verifyPin': heldForAll<never>().ask });
     setStatus({ kind: 'pin-required' });
     act(requestAssetImport);
     await press('assets.action.verify-pin');
@@ -109,7 +102,7 @@ describe('the first page', () => {
 
   it('checks again once, however often it is asked meanwhile', async () => {
     setStatus({ kind: 'read-failed' });
-    show(<VaultModule />, { 'vault.recheck': later<never>().answer });
+    show(<VaultModule />, { 'vault.recheck': heldForAll<never>().ask });
     await press('space.action.recheck-status');
     await press('space.action.recheck-status');
     expect(bridge.sent('vault.recheck')).toHaveLength(1);
@@ -213,8 +206,8 @@ describe("an asset's page", () => {
   }
 
   it('deletes once its own preview has let go of the asset', async () => {
-    const preview = later<PreviewResult>();
-    await deleteIt({ 'vault.preview': preview.answer, 'vault.deleteAsset': refusal('busy') });
+    const preview = heldForAll<PreviewResult>();
+    await deleteIt({ 'vault.preview': preview.ask, 'vault.deleteAsset': refusal('busy') });
     await sees('assets.delete.running');
     bridge.answer({ 'vault.deleteAsset': () => ({ state: 'completed' }) });
     await preview.give({ ok: false, reason: 'unreadable' });
@@ -356,7 +349,7 @@ describe('import', () => {
     [{ kind: 'ready', empty: false }, 'assets.import.unknown.title'],
     [{ kind: 'card', card: { kind: 'no-card' } }, 'assets.import.interrupted.title'],
   ] as const)('lets a running import keep its file when it is left: %o', async (status, text) => {
-    const { rerender } = await pick({ 'vault.importPicked': later<VaultImportResult>().answer });
+    const { rerender } = await pick({ 'vault.importPicked': heldForAll<VaultImportResult>().ask });
     await click('vault-import-submit');
     await screen.findByText(/42%/);
     setStatus(status);
@@ -403,8 +396,8 @@ describe('copies', () => {
   const props = { assetId: 'a-lease', assetName: '合同', onBack };
 
   it('opens the dialog once, and gives back a place that is picked after the page has gone', async () => {
-    const dialog = later<VaultExportPick>();
-    show(<AssetExportPage {...props} />, { 'vault.pickExport': dialog.answer }).unmount();
+    const dialog = heldForAll<VaultExportPick>();
+    show(<AssetExportPage {...props} />, { 'vault.pickExport': dialog.ask }).unmount();
     await dialog.give({ state: 'picked', token: 'late', fileName: 'a', location: 'D:\\' });
     await waitFor(() => expect(bridge.sent('vault.releaseExport')).toEqual([{ token: 'late' }]));
     expect([bridge.sent('vault.pickExport').length, onBack.mock.calls]).toEqual([1, []]);

@@ -14,8 +14,7 @@ import {
 } from '../../kit';
 import type { Section } from '../section';
 import { Show } from '../show';
-
-const nothing = () => undefined;
+import { nothing } from '../walk';
 
 const crumbs = (...labels: string[]) => ({
   'aria-label': labels.join(' / '),

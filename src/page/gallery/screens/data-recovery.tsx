@@ -8,8 +8,8 @@ import { type DataRecoveryStep, useApplication } from '../../recovery/use-applic
 import type { RecoveryVerifyState } from '../../recovery/use-verification';
 import type { Answers } from '../../runtime/bridge-stand-in';
 import type { Scene, Section } from '../section';
+import { nothing } from '../walk';
 
-const nothing = () => undefined;
 const CASE = { caseId: 'RC-20261226-0042', createdAt: '2026-12-26T09:05:00Z' };
 const FOUND: RecoveryFindings = {
   areas: { space: 'none', vault: 'ok', conversation: 'ok', cloud: 'ok' },

@@ -5,11 +5,11 @@ import { bookOf, CALM_DAY, contactOf, entryOf, openDrive, quotaOf } from '../../
 import type { Answers } from '../../runtime/bridge-stand-in';
 import { sampleTask, snapshotOf } from '../../tasks/sample-tasks';
 import type { Scene, Section } from '../section';
+import { never } from '../walk';
 
 const day = (answers: Answers): Scene => ({ answers: { ...CALM_DAY, ...answers } });
 const locked = (status: SpaceStatus): Scene => ({ answers: { 'space.status': () => status } });
 const pinRequired = () => ({ kind: 'pin-required' }) as const;
-const never = () => new Promise<never>(() => undefined);
 
 export const section: Section = {
   title: 'Home',

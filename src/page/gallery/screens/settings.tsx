@@ -13,6 +13,7 @@ import { SETTINGS_ANSWERS } from '../../settings/sample-settings';
 import type { SettingsItemId } from '../../settings/settings-items';
 import type { Scene, Section } from '../section';
 import { Show } from '../show';
+import { nothing } from '../walk';
 
 const item = (id: SettingsItemId, answers: Answers = {}): Scene => ({
   module: 'settings',
@@ -28,7 +29,6 @@ const OPEN = card({ kind: 'open', drive: 'M:', capacity: null });
 const update = (state: Partial<UpdateState>) =>
   item('update', { 'update.getState': () => ({ ...INITIAL_UPDATE_STATE, ...state }) });
 
-const nothing = () => undefined;
 const STEP = { busy: false, error: undefined, onStart: nothing, onCancel: nothing };
 const SMS = { sending: false, cooldown: 42, onGetCode: nothing };
 

@@ -14,8 +14,7 @@ import type { PinStepControl } from '../../activation/use-pin-step';
 import type { ReplacementStage } from '../../activation/wizard-pages';
 import { OnboardShell } from '../../onboard';
 import type { Scene, Section } from '../section';
-
-const nothing = () => undefined;
+import { nothing } from '../walk';
 
 type Progress = ComponentProps<typeof WizardProgress>;
 
