@@ -1,6 +1,6 @@
 /** The PDF renderer, set up for this page. Large: import it only when a document is to be shown. */
 
-import { GlobalWorkerOptions, getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { GlobalWorkerOptions, getDocument, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import workerUrl from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
 
 GlobalWorkerOptions.workerSrc = workerUrl;
@@ -27,6 +27,8 @@ export function openPdf(bytes: Uint8Array) {
   return getDocument({
     data: bytes,
     enableXfa: false,
+    // Its warnings quote the document.
+    verbosity: VerbosityLevel.ERRORS,
     useWorkerFetch: false,
     BinaryDataFactory: PageDataFiles,
   });
