@@ -7,10 +7,10 @@ import type { TaskView } from '#shared/tasks';
 import type { AssetWire, VaultStatus } from '#shared/vault';
 import type { GmKeyring } from '../../src/main/gm/key-service';
 import { type MemoryTasks, memoryTasks } from '../../src/main/task/memory-tasks';
-import type { TaskExecutor } from '../../src/main/task/task-executor';
 import type { TaskService } from '../../src/main/task/task-service';
 import { type ClientVault, createVault } from '../../src/main/vault/wiring';
 import type { Encryption } from '../crypto/encryption';
+import { hearSteps } from '../tasks/surroundings';
 import { filesIn } from './shelf';
 
 export const VERIFIED: CardAccess = { kind: 'verified', serial: 'card' };
@@ -47,8 +47,7 @@ export class VaultDesk {
     for (const folder of [this.home, this.drive]) mkdirSync(folder, { recursive: true });
     mapDrive('M', this.drive);
 
-    const register = tasks.register.bind(tasks);
-    tasks.register = (executor) => register(this.watched(executor));
+    hearSteps(tasks, (id, _stage, done) => this.onProgress(id, done));
     const show = (path: string) => void this.shown.push(path);
     const choose = async () => this.chosen;
     this.vault = createVault(
@@ -132,19 +131,5 @@ export class VaultDesk {
     return filesIn(area)
       .filter((path) => path.includes(part))
       .map((path) => join(area, path));
-  }
-
-  private watched(executor: TaskExecutor): TaskExecutor {
-    return {
-      ...executor,
-      run: (context) =>
-        executor.run({
-          ...context,
-          progress: (stage, done, total) => {
-            context.progress(stage, done, total);
-            this.onProgress(context.id, done);
-          },
-        }),
-    };
   }
 }

@@ -2,6 +2,7 @@ import { createHash, type Hash } from 'node:crypto';
 import { windowsFiles, windowsPath, writeFully } from '@corvel/windows-files';
 import { GIB } from '#shared/storage-sizes';
 import type { UpdateDownloadError } from '#shared/update';
+import { stampOf } from '../source-stamp';
 
 /** For an offer that names no size: an answer without end must not fill the disk. */
 const MOST_BYTES = 4 * GIB;
@@ -118,8 +119,7 @@ async function receive(
 
 /** 0 for anything but a regular file. */
 export async function sizeOf(path: string): Promise<number> {
-  const stats = await windowsFiles.stat(path).catch(() => null);
-  return stats?.isFile() ? stats.size : 0;
+  return (await stampOf(path))?.size ?? 0;
 }
 
 export async function sha512Hex(path: string): Promise<string> {
