@@ -1,7 +1,11 @@
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
+// @ts-expect-error Plain scripts, without types.
+import { build } from '../../scripts/build.mjs';
+// @ts-expect-error
+import { root } from '../../scripts/setup.mjs';
 import { type Client, startClient } from './start-client';
 
 let client: Client | undefined;
@@ -72,4 +76,13 @@ it('ends with the command that started it', async () => {
   await expect.poll(locks, { timeout: 30_000 }).toHaveLength(1);
   start.kill();
   await expect.poll(locks, { timeout: 30_000 }).toEqual([]);
+});
+
+it('loads no package before its window but the one that it talks to the window with', async () => {
+  const packagesOf = (file: string): string[] =>
+    [...readFileSync(file, 'utf8').matchAll(/^import (?:.* from )?"(?!node:)(.+)";$/gm)].flatMap(
+      ([, name = '']) => (name.startsWith('.') ? packagesOf(join(dirname(file), name)) : name),
+    );
+  await build();
+  expect(packagesOf(join(root, 'dist/main/index.js'))).toEqual(['ws']);
 });

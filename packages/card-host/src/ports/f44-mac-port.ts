@@ -1,5 +1,4 @@
 import type { BoundComputers, CardAdapterErrorCode } from '@corvel/card-adapter';
-import { sm2Encrypt } from '@corvel/gm-crypto';
 import { type CardAccessor, cardError, requireCard } from './card-access';
 
 /** Refusals that the workflow decides on; every other failure is thrown. */
@@ -41,6 +40,8 @@ export class CardAdapterF44MacPort {
   /** Encrypts a computer's address to the card, for the service to keep without reading it. */
   async sealPcMacForMain(computer: { cardPcBindingId: string; pcMac: Uint8Array }): Promise<string> {
     const { enc } = await requireCard(this.getCard).key.exportPubkeys();
+    // Only setup comes here, and loading the curve would slow down every start.
+    const { sm2Encrypt } = await import('@corvel/gm-crypto');
     return Buffer.from(sm2Encrypt(enc, encodeSealPayload(computer))).toString('base64url');
   }
 
