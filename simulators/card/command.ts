@@ -1,5 +1,6 @@
 import { deskFolder, openDesk } from './desk';
 import { type CardLevers, cardLevers } from './levers';
+import { openDriveIn } from './volume-driver';
 
 const USAGE = `Usage: npm run card -- <what>
 
@@ -14,6 +15,7 @@ const USAGE = `Usage: npm run card -- <what>
   fault FN CALL HOW    make a driver function fail at the given call, 1 being the next; HOW is
                        a status number, late, silent-before, silent-after or crash;
                        for QCRDMountVolume also raw or no-drive
+  drive                the folder that holds the open drive's files
   identity             serial and public keys of the card
   log                  the driver calls so far`;
 
@@ -55,6 +57,15 @@ function printIdentity(card: CardLevers): void {
   console.log(`enc    ${Buffer.from(enc).toString('hex')}`);
 }
 
+function printDrive(): void {
+  const drive = openDriveIn(deskFolder());
+  if (drive) console.log(drive);
+  else {
+    console.error('No drive is open.');
+    process.exitCode = 1;
+  }
+}
+
 function printLog(card: CardLevers): void {
   for (const { fn, begin, end } of card.log()) {
     const took = end === undefined ? 'unanswered' : `${(end - begin).toFixed(1)} ms`;
@@ -89,6 +100,8 @@ if (name && Object.hasOwn(moves, name)) {
   printDesk();
 } else if (name === 'put-into-service' && /^\d{8}$/.test(rest[1] ?? '')) {
   await putIntoService(card, rest[0]!, rest[1]!);
+} else if (name === 'drive') {
+  printDrive();
 } else if (name === 'identity') {
   printIdentity(card);
 } else if (name === 'log') {

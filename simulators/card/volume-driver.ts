@@ -39,13 +39,21 @@ function isAnotherHost(pid: number): boolean {
 const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 const rootStands = (letter: string) => driveEntry(letter) !== null;
 const stands = ({ letter, behind }: Mount) => driveEntry(letter)?.folder === behind;
+const deviceIn = (folder: string) =>
+  new Revisions<{ mount: Mount | null }>(join(folder, 'device'), () => ({ mount: null }));
+
+/** What stands behind the letter of the open drive; null while none is open. */
+export function openDriveIn(folder: string): string | null {
+  const { mount } = deviceIn(folder).read();
+  return mount && stands(mount) ? mount.behind : null;
+}
 
 /**
  * The driver's volume functions. A mount outlasts the process that made it. Its plain files are the truth for as long
  * as its record exists, so that a close which was cut off is simply made again.
  */
 export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Compute): DriverLibrary {
-  const device = new Revisions<{ mount: Mount | null }>(join(folder, 'device'), () => ({ mount: null }));
+  const device = deviceIn(folder);
   const volumes = join(folder, 'mounted');
   const record = (mount: Mount | null) => device.change((state) => void Object.assign(state, { mount }));
 
