@@ -276,6 +276,19 @@ it.each<[string, boolean, string[]]>([
   expect(outcomes).toEqual(keys.map(() => refused));
 });
 
+it.each([
+  ['<button>press</button>', ''],
+  ['<input value="typed">', 'typed'],
+  ['<div role="document" tabindex="0">shown</div>', 'shown'],
+])('with the focus on %s, selects as "all" %j', async (html, selected) => {
+  await open.page.evaluate((html) => {
+    document.body.innerHTML = `<h1>Title</h1>${html}`;
+    (document.body.lastElementChild as HTMLElement).focus();
+  }, html);
+  await open.page.keyboard.press('Control+a');
+  expect(await open.page.evaluate(() => String(getSelection()))).toBe(selected);
+});
+
 it('asks before it closes a page that nobody has touched', async () => {
   await open.page.reload();
   let asked = 0;

@@ -86,6 +86,7 @@ function TextPreview({ text }: { text: string }) {
   return (
     <section
       className="cvl-asset-preview__text cvl-verbatim"
+      role="document"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
       tabIndex={0}
       aria-label={lookup('assets.preview.text')}

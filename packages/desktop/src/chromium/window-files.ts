@@ -40,7 +40,7 @@ export interface DrawnFiles {
 export function drawFiles(choice: FileChoice, follow: Follow, choose: (path: string) => void): DrawnFiles {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`
-    section { display: grid; grid-template: 32px min(288px, ${screen.availHeight - 340}px) auto / 120px minmax(0, 1fr);
+    section { display: grid; grid-template: 32px clamp(72px, ${screen.availHeight - 340}px, 288px) auto / 120px minmax(0, 1fr);
       gap: 8px 12px; }
     section button { min-width: 0; height: 32px; padding: 0 8px; overflow: hidden; border: 0; background: none;
       color: inherit; font-weight: 400; text-align: start; text-overflow: ellipsis; white-space: nowrap; }

@@ -28,6 +28,13 @@ export function windowManners(page: string): void {
     );
   refuse('keydown', (event) => browserOwn(event as KeyboardEvent));
   refuse('contextmenu', () => true);
+  // Outside a field, "select all" would mark every label in the window. It takes a shown text that has the focus.
+  addEventListener('selectstart', (event) => {
+    if (event.target !== document.body) return;
+    event.preventDefault();
+    const focused = document.activeElement;
+    if (focused?.matches('[role="document"]')) getSelection()?.selectAllChildren(focused);
+  });
   refuse('wheel', (event) => (event as WheelEvent).ctrlKey);
   // The side buttons would go back in the history, the middle one opens links and pastes.
   refuse('mouseup', (event) => (event as MouseEvent).button > 2);
