@@ -138,6 +138,8 @@ export function AddContactDialog({ onClose, onSent, onOpenExisting, onGoIncoming
               onChange={(value) => {
                 setBy(value);
                 setError(null);
+                // The arrow keys take the focus back to the tabs.
+                field.current?.focus();
               }}
             />
             <OutlineInput

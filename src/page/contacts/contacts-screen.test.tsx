@@ -22,6 +22,13 @@ async function sendRequest(answers: Answers) {
   await press('add-contact-send');
 }
 
+it('lets the number be typed at once after a click on its tab', async () => {
+  await show({});
+  await press('contacts-add');
+  await press('tab-phone');
+  expect(document.activeElement).toBe(screen.getByTestId('add-contact-query'));
+});
+
 /** The dialog's main button, or else the tab that is open. */
 const nextStep = () =>
   document.querySelector<HTMLElement>('[role="dialog"] [data-variant="filled"]')?.dataset.testid ??

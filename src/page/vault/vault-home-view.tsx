@@ -72,10 +72,10 @@ function Content({
   if (view.kind === 'status') return vaultStatusPanel(view.status, onAction, actionBusy);
   if (view.empty) {
     return (
-      <div className="cvl-vault-stack">
+      <>
         {vaultStatusPanel(VAULT_EMPTY_VIEW)}
         <ImportTile label={lookup('assets.action.import')} onClick={onImport} />
-      </div>
+      </>
     );
   }
   if (overview === null) return vaultStatusPanel(VAULT_LOADING_VIEW);
