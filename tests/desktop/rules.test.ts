@@ -290,14 +290,20 @@ it.each([
 });
 
 it('asks before it closes a page that nobody has touched', async () => {
-  await open.page.reload();
+  // The window and the browser library each hear of a load in their own time.
+  const nextLoad = () =>
+    Promise.all([
+      new Promise<void>((done) => open.window.on('loaded', done)),
+      open.page.waitForEvent('load'),
+    ]);
+  await Promise.all([nextLoad(), open.page.reload()]);
   let asked = 0;
   const refusal = open.window.onClose((event) => {
     asked++;
     event.cancel();
   });
   // The page may load itself anew without a question; closing is another matter.
-  const loaded = new Promise<void>((done) => open.window.on('loaded', done));
+  const loaded = nextLoad();
   await open.page.evaluate('setTimeout(() => location.reload())');
   await loaded;
   expect([await open.page.evaluate('client.ask(7)'), asked]).toEqual([7, 0]);
