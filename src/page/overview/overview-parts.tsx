@@ -10,6 +10,7 @@ import {
   PinPadIcon,
   PlugDuotoneIcon,
 } from '../kit';
+import { classNames } from '../lib/class-names';
 import { useBusy } from '../lib/use-busy';
 import type { OverviewAbsence, OverviewAction } from './overview-model';
 
@@ -52,7 +53,7 @@ const NOTES = {
 /** Stands for a section that has nothing to show. */
 export function OverviewNote({ state: { kind, needsPin } }: { state: OverviewAbsence }) {
   return (
-    <div className="cvl-overview__note">
+    <div className={classNames('cvl-overview__note', kind === 'loading' && 'cvl-after-a-moment')}>
       <span aria-hidden="true">{needsPin ? <PinPadIcon /> : NOTES[kind].glyph}</span>
       {needsPin && <p className="cvl-overview__next">{lookup('settings.diag.pc-binding.login-required')}</p>}
       <p data-testid="ov-note" data-kind={kind}>
