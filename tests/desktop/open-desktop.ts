@@ -58,9 +58,11 @@ export async function openDesktop(options: OpenDesktopOptions): Promise<OpenDesk
   write('dist/bridge.js', options.bridge);
   write('browser', '#!/bin/sh\nexec chromium --remote-debugging-port=0 "$@"\n');
   chmodSync(join(folder, 'browser'), 0o700);
-  process.env.XDG_CONFIG_HOME = join(folder, 'data');
-  process.env.CVL_BROWSER = join(folder, 'browser');
-  process.env.CVL_POWER_PROGRAM = '/bin/true';
+  const restoreVariables = setVariables({
+    XDG_CONFIG_HOME: join(folder, 'data'),
+    CVL_BROWSER: join(folder, 'browser'),
+    CVL_POWER_PROGRAM: '/bin/true',
+  });
 
   let ended: () => void = () => undefined;
   const whenEnded = new Promise<void>((done) => {
@@ -99,8 +101,21 @@ export async function openDesktop(options: OpenDesktopOptions): Promise<OpenDesk
     stop: async () => {
       desktop.app.quit();
       await whenEnded;
+      restoreVariables();
       await rm(folder, { recursive: true, force: true });
     },
+  };
+}
+
+/** Gives the undoing: the benchmarks share one process, and a later one would look for a browser that is gone. */
+function setVariables(values: Record<string, string>): () => void {
+  const former = Object.keys(values).map((name) => [name, process.env[name]] as const);
+  Object.assign(process.env, values);
+  return () => {
+    for (const [name, value] of former) {
+      if (value === undefined) delete process.env[name];
+      else process.env[name] = value;
+    }
   };
 }
 
