@@ -41,8 +41,11 @@ class UsedBytes {
     private readonly onChange: () => void = () => undefined,
   ) {
     try {
-      this.watcher = watch(folder, { persistent: false }, (_event, name) => this.note(name ?? ''));
-      this.watcher.on('error', () => this.stopWatching());
+      // On Windows a watch would hold the folder, which could then not be removed.
+      if (process.platform !== 'win32') {
+        this.watcher = watch(folder, { persistent: false }, (_event, name) => this.note(name ?? ''));
+        this.watcher.on('error', () => this.stopWatching());
+      }
     } catch {
       // The system has no watch left: this folder is listed at each question.
     }
@@ -98,8 +101,9 @@ const counts = new Map<string, UsedBytes>();
 
 /** Of the folder behind a drive letter. Fails when no folder is there. */
 export function usedBytesOf(letter: string, folder: string): number {
-  // With the separator behind it, a file in the folder's place fails too.
-  const identity = `${folder}:${identityOf(statSync(`${folder}/`))}`;
+  const stats = statSync(folder);
+  if (!stats.isDirectory()) throw Object.assign(new Error('ENOTDIR: no folder'), { code: 'ENOTDIR' });
+  const identity = `${folder}:${identityOf(stats)}`;
   let count = counts.get(letter);
   if (count?.identity !== identity) {
     count?.close();
