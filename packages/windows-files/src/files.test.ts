@@ -2,9 +2,30 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { driveExists, driveRoots, windowsFiles as files, mapDrive, toNative, toWindows, unmapDrive } from '.';
+import {
+  driveExists,
+  driveRoots,
+  windowsFiles as files,
+  hasLetterTable,
+  mapDrive,
+  toNative,
+  toWindows,
+  unmapDrive,
+} from '.';
 
-describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders', () => {
+it.each([
+  ['linux', 'C:\\native\\QorUser.dll', true],
+  ['win32', undefined, true],
+  ['win32', 'C:\\corvel\\dist\\main\\card-driver.js', true],
+  ['win32', 'C:\\native\\QorUser.dll', false],
+] as const)('on %s with the driver %s, letters can stand for folders: %s', (platform, driver, can) =>
+  expect(hasLetterTable({ platform, env: { CVL_QORUSER_DLL: driver } })).toBe(can),
+);
+
+/** What only other systems have: rights as a mode, links for everybody, names that Windows forbids. */
+const itElsewhere = it.skipIf(process.platform === 'win32');
+
+describe('Windows paths over mapped folders', () => {
   let base: string;
   const tableBefore = process.env.CVL_DRIVES;
 
@@ -20,7 +41,7 @@ describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders
     rmSync(base, { recursive: true });
   });
 
-  it('makes folders that no other user can enter', async () => {
+  itElsewhere('makes folders that no other user can enter', async () => {
     await files.mkdir('M:\\made\\below');
     await files.writeFileAtomic('M:\\written\\file', 'one');
     for (const folder of ['M:\\made', 'M:\\made\\below', 'M:\\written']) {
@@ -38,7 +59,7 @@ describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders
     expect(await files.volumeStats('M:\\final.pdf')).toEqual({ totalBytes: 1000, freeBytes: 994 });
   });
 
-  it('tells the free room while files and folders come and go', async () => {
+  itElsewhere('tells the free room while files and folders come and go', async () => {
     for (let round = 0; round < 20; round++) {
       let isWriting = true;
       const written = files
@@ -66,7 +87,7 @@ describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders
     expect(await files.readdir('M:\\card')).toEqual(['.w-notes.tmp', 'meta']);
   });
 
-  it('names the drive where a linked file really lies', async () => {
+  itElsewhere('names the drive where a linked file really lies', async () => {
     writeFileSync(join(base, 'volume', 'inner.txt'), '');
     symlinkSync(join(base, 'volume', 'inner.txt'), join(base, 'outer.txt'));
     expect(await files.realpath(toWindows(join(base, 'outer.txt')))).toBe('M:\\inner.txt');
@@ -91,16 +112,16 @@ describe.skipIf(process.platform === 'win32')('Windows paths over mapped folders
     expect(toNative('M:\\..\\..\\secret')).toBe(join(base, 'volume', 'secret'));
   });
 
-  it('carries native names that Windows could not hold', () => {
+  itElsewhere('carries native names that Windows could not hold', () => {
     const odd = join(base, 'a:b\\c?.txt');
     expect(toWindows(odd)).toMatch(/^C:\\[^:?]+$/);
     expect(toNative(toWindows(odd))).toBe(odd);
   });
 
-  it('lists drives as they come and go', () => {
-    expect(driveRoots()).toEqual(['C:\\', 'M:\\']);
+  it('lists drives as they come and go', async () => {
+    expect(driveRoots()).toEqual(expect.arrayContaining(['C:\\', 'M:\\']));
     unmapDrive('M');
     expect([driveExists('M:'), driveExists('C')]).toEqual([false, true]);
-    expect(() => toNative('M:\\report.pdf')).toThrow('ENOENT');
+    await expect(files.stat('M:\\report.pdf')).rejects.toMatchObject({ code: 'ENOENT' });
   });
 });

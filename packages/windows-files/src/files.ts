@@ -15,7 +15,8 @@ import {
 } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { driveEntry, driveOf, OWN_FOLDERS, toNative, toWindows } from './mapping';
+import { driveOf, mappedEntry, OWN_FOLDERS, toNative, toWindows } from './mapping';
+import { onceFree, onceFreeSync } from './once-free';
 import { bytesOnDisk, usedBytesOf } from './used-bytes';
 
 export interface VolumeStats {
@@ -81,7 +82,7 @@ async function replaceFile(native: string, write: Write): Promise<void> {
     } finally {
       await file.close();
     }
-    await fs.rename(temporary, native);
+    await onceFree(() => fs.rename(temporary, native));
   } catch (error) {
     await fs.rm(temporary, { force: true }).catch(() => undefined);
     throw error;
@@ -165,7 +166,7 @@ export const windowsFiles = {
     under(path, (native) => fs.truncate(native, length)),
   rename: async (from: string, to: string): Promise<void> => {
     sameDrive(from, to);
-    await under(from, (native) => fs.rename(native, toNative(to)));
+    await under(from, (native) => onceFree(() => fs.rename(native, toNative(to))));
   },
   /** Fails on an existing target. */
   link: async (existing: string, path: string): Promise<void> => {
@@ -187,7 +188,7 @@ export const windowsFiles = {
   /** Of the drive that holds the path. */
   volumeStats: (path: string): Promise<VolumeStats> =>
     under(path, async (native) => {
-      const entry = process.platform === 'win32' ? null : driveEntry(driveOf(path));
+      const entry = mappedEntry(driveOf(path));
       if (entry?.totalBytes !== undefined) {
         const used = await folderBytes(entry.folder);
         return { totalBytes: entry.totalBytes, freeBytes: Math.max(0, entry.totalBytes - used) };
@@ -203,11 +204,11 @@ export const windowsFiles = {
   mkdirSync: (path: string): void => void mkdirSync(toNative(path), OWN_FOLDERS),
   renameSync: (from: string, to: string): void => {
     sameDrive(from, to);
-    renameSync(toNative(from), toNative(to));
+    onceFreeSync(() => renameSync(toNative(from), toNative(to)));
   },
   /** Of the drive that holds the path, in no time however much lies on it. Fails for a volume without a file system. */
   statfsSync: (path: string): FileSystemStats => {
-    const entry = process.platform === 'win32' ? null : driveEntry(driveOf(path));
+    const entry = mappedEntry(driveOf(path));
     if (entry?.totalBytes === undefined) return statfsSync(toNative(path));
     const free = Math.max(0, entry.totalBytes - usedBytesOf(driveOf(path), entry.folder));
     return { type: 0, bsize: 1, blocks: entry.totalBytes, bfree: free, bavail: free };

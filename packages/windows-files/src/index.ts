@@ -1,7 +1,17 @@
 /** Joins, splits and names of Windows paths, on every system. */
 export { win32 as windowsPath } from 'node:path';
 export { type VolumeStats, type WindowsFiles, windowsFiles } from './files';
-export { driveEntry, driveExists, driveRoots, mapDrive, toNative, toWindows, unmapDrive } from './mapping';
+export {
+  driveEntry,
+  driveExists,
+  driveRoots,
+  hasLetterTable,
+  mapDrive,
+  mappedEntry,
+  toNative,
+  toWindows,
+  unmapDrive,
+} from './mapping';
 export { bareFileName } from './names';
 export { readExactly, writeFully } from './positional';
 export { type SmallFiles, smallFiles } from './small-files';

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { dirname } from 'node:path';
 import { OWN_FOLDERS, toNative } from './mapping';
+import { onceFreeSync } from './once-free';
 
 /** Small files whose state must be settled before anything else happens. */
 export const smallFiles = {
@@ -35,7 +36,7 @@ export const smallFiles = {
     } finally {
       closeSync(file);
     }
-    renameSync(temporary, native);
+    onceFreeSync(() => renameSync(temporary, native));
     flushFolder(dirname(native));
   },
   /** For a file that can't be removed: another program holds it open, say. */

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { windowsTool } from '@corvel/windows-files';
+import { mappedEntry, windowsTool } from '@corvel/windows-files';
 
 export const SPACE_VOLUME_LABEL = '加密空间';
 
@@ -31,6 +31,8 @@ export async function applySpaceVolumeLabel(
 ): Promise<VolumeLabelOutcome> {
   const letter = drive.replace(/[:\\/]+$/, '').toUpperCase();
   if (platform !== 'win32' || !/^[A-Z]$/.test(letter)) return 'skipped';
+  // The system doesn't know a letter of the simulated card's, and would give the name to its next drive there.
+  if (mappedEntry(letter)) return 'skipped';
   const ran = (tool: 'label.exe' | 'reg.exe', ...args: string[]) =>
     run(windowsTool(tool, { platform, env: process.env }), args).catch(() => false);
 
