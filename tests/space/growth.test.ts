@@ -24,16 +24,24 @@ it('grows the drive straight after setup, once for two requests', async () => {
   await isOpenWith(client, 60);
 });
 
-it('leaves the drive open while its files are in use, and goes on when asked', async () => {
+it('leaves the drive open without the service or while its files are in use, and goes on when asked', async () => {
   const client = await startWithFile();
-  client.card.fault({ fn: 'QCRDDismountVolume', call: 1, how: 1 });
+  await client.server.stop();
+  expect(await ask(client, 'space.open')).toMatchObject({ explorer: 'opened' });
   await ask(client, 'space.growCapacity', { targetGiB: 60 });
   const job = await growthTo(client, 60);
-  expect(job).toMatchObject({ status: 'needs-action', reason: 'tasks.reason.space-busy' });
+  expect(job).toMatchObject({ status: 'needs-action', reason: 'tasks.reason.offline' });
+  await isOpenWith(client, 50);
+  await client.server.start();
+
+  const resume = () => ask(client, 'tasks.control', { id: job?.id, action: 'resume' });
+  client.card.fault({ fn: 'QCRDDismountVolume', call: 1, how: 1 });
+  await resume();
+  expect(await growthTo(client, 60)).toMatchObject({ reason: 'tasks.reason.space-busy' });
   await isOpenWith(client, 50);
 
   client.card.fault({ fn: 'QCRDExpandVolumeFile', call: 1, how: 'late' });
-  await ask(client, 'tasks.control', { id: job?.id, action: 'resume' });
+  await resume();
   await spaceStatusIs(client, { kind: 'not-open' });
   expect(await ask(client, 'space.open')).toEqual({ needsPin: false, status: { kind: 'not-open' } });
   expect(await growthTo(client, 60)).toMatchObject({ status: 'completed' });

@@ -28,6 +28,7 @@ beforeEach(async () => {
     access: () => space.access,
     spaceTarget: () => ({ partitionId: 'p', fileName: 'D:\\space\\a.vhdx', driveLetter: 'M:' }),
     driverCapabilities: async () => 1,
+    canReopen: async () => true,
     closeForMaintenance: async () => (step('close', { open: false }) ? 'closed' : 'failed'),
     expandSpaceFile: async (_serial, size) => void step('expand', { file: Number(size) }),
     reopen: async () => (step('reopen', { open: true }) ? 'M:' : null),
@@ -113,6 +114,7 @@ const pullsTheCard = () => {
 };
 
 it.each<[Partial<SpaceCapacityDeps>, string, string, string]>([
+  [{ canReopen: async () => false }, 'offline', '', 'close expand reopen extend'],
   [{ closeForMaintenance: async () => 'busy' }, 'space-busy', '', 'close expand reopen extend'],
   [{ closeForMaintenance: fails }, 'failed', '', 'close expand reopen extend'],
   [{ expandSpaceFile: fails }, 'failed', 'close reopen', 'close expand reopen extend'],
@@ -146,6 +148,20 @@ it('finds an unfinished growth in a list that is still being read', async () => 
   await service.wait(await submit());
   void service.attach(scope);
   expect(await capacity.submit({ targetGiB: 60 })).toEqual({ state: 'failed', reason: 'pending' });
+});
+
+it('knows after a pulled card that the file has grown', async () => {
+  const { service, scope } = await memoryTasks([capacity.executor()]);
+  const { expandSpaceFile } = deps;
+  const expandAndPull = (...order: [string, bigint]) =>
+    expandSpaceFile(...order).finally(() => service.detach());
+  Object.assign(deps, { tasks: service, expandSpaceFile: expandAndPull });
+  const id = await submit();
+  await vi.waitUntil(() => service.snapshot().kind === 'restricted');
+  await service.attach(scope);
+  await vi.waitFor(() =>
+    expect(service.view(id)).toMatchObject({ status: 'unknown', stage: 'space-reopening' }),
+  );
 });
 
 it('goes on when only the answer to the enlargement was lost', async () => {

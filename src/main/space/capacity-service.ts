@@ -26,6 +26,8 @@ export interface SpaceCapacityDeps {
   spaceTarget(serial: string): SpaceTarget | null;
   /** Null when they can't be read. */
   driverCapabilities(): Promise<number | null>;
+  /** Whether the drive could be opened again now. */
+  canReopen(): Promise<boolean>;
   /** Not forced. Card access stays what it is. */
   closeForMaintenance(serial: string): Promise<MaintenanceClose>;
   expandSpaceFile(serial: string, newSize: bigint): Promise<void>;
@@ -142,9 +144,14 @@ export class SpaceCapacityService {
           this.runs -= 1;
         }
       },
-      checkResult: async ({ intent: { fileName, targetBytes } }) => {
-        const grown = ((await this.sizeOf(fileName)) ?? 0) >= targetBytes;
-        return grown && hasReached(this.totalOfOpenDrive(), targetBytes) ? 'completed' : 'not-done';
+      checkResult: async ({ intent }) =>
+        (await this.hasGrown(intent)) && hasReached(this.totalOfOpenDrive(), intent.targetBytes)
+          ? 'completed'
+          : 'not-done',
+      // What the job did after its card had gone is on no record.
+      onLoaded: async (job) => {
+        const mayLag = job.checkpoint?.stage !== 'extended';
+        if (mayLag && (await this.hasGrown(job.intent))) job.progress('space-reopening', 0, 1);
       },
     });
   }
@@ -198,8 +205,10 @@ export class SpaceCapacityService {
     if (!(await this.hasRoom(fileName, size, targetBytes)))
       return needsAction('tasks.reason.space-grow-disk');
     for (;;) {
+      const canReopen = this.deps.spaceBusy() || (await this.deps.canReopen());
       if (job.control()) return stopAsked();
       if (this.isRemoved(job)) return REMOVED;
+      if (!canReopen) return needsAction('tasks.reason.offline');
       if (!this.deps.spaceBusy()) break;
       await pause(this.deps.busyPollMs ?? BUSY_POLL_MS);
     }
@@ -216,14 +225,14 @@ export class SpaceCapacityService {
 
   /** Null once the file has grown. */
   private async expand(job: Growth): Promise<TaskOutcome | null> {
-    const { serial, fileName, targetBytes } = job.intent;
+    const { serial, targetBytes } = job.intent;
     job.progress('space-growing', 0, 1);
     try {
       await this.deps.expandSpaceFile(serial, BigInt(targetBytes));
     } catch (error) {
       log.warn('[space-capacity] space-grow expand failed:', error);
       // Only the answer may have been lost.
-      if (((await this.sizeOf(fileName)) ?? 0) < targetBytes) {
+      if (!(await this.hasGrown(job.intent))) {
         if (!this.isRemoved(job)) await this.reopen();
         return this.failed(job, 'tasks.reason.failed');
       }
@@ -277,6 +286,10 @@ export class SpaceCapacityService {
 
   private sizeOf(fileName: string): Promise<number | null> {
     return this.deps.fileSize(fileName).catch(() => null);
+  }
+
+  private async hasGrown({ fileName, targetBytes }: SpaceGrowIntent): Promise<boolean> {
+    return ((await this.sizeOf(fileName)) ?? 0) >= targetBytes;
   }
 
   private async roomBeside(fileName: string): Promise<{ free: number; usable: number } | null> {

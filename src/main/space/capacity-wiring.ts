@@ -25,6 +25,7 @@ export function createSpaceCapacity(
     access: () => host.cardAccess(),
     spaceTarget: (serial) => lifecycle?.spaceTarget(serial) ?? null,
     driverCapabilities: async () => lifecycle?.driverCapabilities() ?? null,
+    canReopen: () => host.canReopen(),
     async closeForMaintenance(serial) {
       host.keepVerified();
       return workspace().closeForMaintenance(serial);

@@ -192,6 +192,31 @@ it('does not take what was found for one account as true of the next', async () 
   expect(await recheck).toEqual({ kind: 'account-mismatch' });
 });
 
+it('keeps an open drive through a look without an answer, and no other way', async () => {
+  await host.verifyPin(PIN);
+  await host.open();
+  const answers: DetectInspection['result'][] = [
+    { outcome: 'unknown' },
+    { outcome: 'unrecognized' },
+    { outcome: 'lost-or-blocked', blockedReason: 'loss-unverifiable' },
+  ];
+  for (const result of answers) {
+    vi.mocked(deps.inspect).mockResolvedValue({ result });
+    expect([await host.canReopen(), await host.open()]).toMatchObject([false, { explorer: 'opened' }]);
+  }
+  expect(access.at(-1)).toBe('verified');
+
+  const lost = { outcome: 'lost-or-blocked', blockedReason: 'lost' } as const;
+  vi.mocked(deps.inspect).mockResolvedValue({ result: lost });
+  expect([await host.canReopen(), host.status()]).toEqual([false, { kind: 'card-lost' }]);
+
+  vi.mocked(deps.inspect).mockResolvedValueOnce(OWN).mockRejectedValue(new Error());
+  await host.recheckStatus();
+  drive = null;
+  expect([await host.canReopen(), host.status().kind]).toEqual([false, 'not-open']);
+  expect((await host.open()).status).toEqual({ kind: 'unknown' });
+});
+
 it('drops an inspection of another card, and calls one that failed unknown', async () => {
   pull();
   vi.mocked(deps.inspect)

@@ -13,6 +13,7 @@ import {
   canInspect,
   deriveCardAccess,
   deriveSpaceStatus,
+  isUnanswered,
   normalizeDrive,
   type PinVerification,
   type SpaceContext,
@@ -162,6 +163,15 @@ export class SpaceHost implements SpacePort {
     if (access.kind === 'verified') this.remember({ serial: access.serial, pc: 'bound' });
   }
 
+  /** For who closes the drive only to open it again, which takes an answer about the card. Silence changes nothing. */
+  async canReopen(): Promise<boolean> {
+    const { result } = await this.inspect();
+    const isOwn = result.outcome === 'already-current-account';
+    // A card that was reported lost, say, is everybody's business.
+    if (!isOwn && !isUnanswered(result)) await this.recheckStatus();
+    return isOwn;
+  }
+
   /** Answers with the next refresh, which a presence that has changed brings, or after a few seconds. */
   readonly recheckConnection = singleFlight(async (): Promise<SpaceStatus> => {
     if (this.removal?.verified === false && !this.deps.isDriveVisible(this.removal.drive)) {
@@ -296,16 +306,20 @@ export class SpaceHost implements SpacePort {
     }
   }
 
+  private inspect(): Promise<DetectInspection> {
+    return this.deps.inspect().catch(() => ({ result: { outcome: 'unknown' } }));
+  }
+
   private startInspection(serial: string): void {
-    const done = this.deps
-      .inspect()
-      .catch((): DetectInspection => ({ result: { outcome: 'unknown' } }))
-      .then(({ result, cardSn = serial }) => {
-        if (this.inspecting?.done !== done) return;
-        this.inspecting = null;
-        if (this.presence().serial === serial && cardSn === serial) this.inspection = { serial, result };
-        this.publishIfChanged();
-      });
+    const done = this.inspect().then(({ result, cardSn = serial }) => {
+      if (this.inspecting?.done !== done) return;
+      this.inspecting = null;
+      // Nobody loses the drive they work in over a lost request.
+      const isOutlasted = isUnanswered(result) && this.status().kind === 'open';
+      if (!isOutlasted && this.presence().serial === serial && cardSn === serial)
+        this.inspection = { serial, result };
+      this.publishIfChanged();
+    });
     this.inspecting = { serial, done };
   }
 

@@ -75,6 +75,20 @@ export function deriveSpaceStatus(
     : { kind: 'checking' };
 }
 
+/** Card or service gave no answer, which is no verdict on the card. */
+export function isUnanswered(result: ActivationDetectResult): boolean {
+  switch (result.outcome) {
+    case 'unknown':
+      return true;
+    case 'unrecognized':
+      return result.unrecognizedReason === undefined;
+    case 'lost-or-blocked':
+      return result.blockedReason === 'loss-unverifiable';
+    default:
+      return false;
+  }
+}
+
 export function fromDetect(result: ActivationDetectResult, context?: SpaceContext): SpaceStatus {
   switch (result.outcome) {
     case 'belongs-to-another-user':
