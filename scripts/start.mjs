@@ -5,6 +5,7 @@ import { runService } from './service.mjs';
 import { root, setUp } from './setup.mjs';
 
 const SERVER_PORT = Number(process.env.CVL_SERVER_PORT || 8443);
+const onWindows = process.platform === 'win32';
 
 setUp();
 const { build } = await import('./build.mjs');
@@ -25,10 +26,12 @@ const client = spawn(
     // By the channel the client knows when this process is gone, and quits.
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     // Ctrl+C is for the client alone: its window and its card host must last until it has closed the card's space.
-    detached: process.platform !== 'win32',
+    detached: !onWindows,
   },
 );
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => client.kill(signal));
+// On Windows the client hears of Ctrl+C by itself, as all programs in a terminal do, and a signal would only kill it.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+  process.on(signal, () => onWindows || client.kill(signal));
 client.on('exit', (code) => process.exit(code ?? 1));
 
 // Told to end, npm passes that on to its shell alone.

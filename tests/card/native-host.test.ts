@@ -126,8 +126,10 @@ it('finds a card through the driver that an installed build names', async () => 
   expect(await call('QCRDGetCardCnt')).toEqual({ ok: true, value: { cnt: 1 } });
 });
 
-it('ends with the main process, and by an ordered crash', async () => {
+it('outlives Ctrl+C in its terminal, but not the main process nor an ordered crash', async () => {
   const first = startHost();
+  await first.call('QCRDGetCardCnt');
+  for (const signal of ['SIGINT', 'SIGHUP'] as const) first.child.kill(signal);
   await first.call('QCRDGetCardCnt');
   first.child.disconnect();
   expect(await once(first.child, 'exit')).toEqual([0, null]);
