@@ -1,12 +1,22 @@
 import { createSocket } from 'node:dgram';
 import { type AddressInfo, connect, createServer } from 'node:net';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type OpenDesktop, openDesktop } from './open-desktop';
 
 let open: OpenDesktop;
 let host: string;
+/** What has come in at the proxy that the user's settings name. */
+const proxied: string[] = [];
+const proxy = createServer((socket) => {
+  socket.on('error', () => undefined);
+  socket.once('data', (data) => proxied.push(data.toString('latin1').split('\r\n')[0]!));
+});
 
 beforeAll(async () => {
+  await new Promise<void>((done) => proxy.listen(0, '127.0.0.1', done));
+  vi.stubEnv('all_proxy', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  // For the browser library.
+  vi.stubEnv('no_proxy', '127.0.0.1');
   open = await openDesktop({
     bridge: `bridgeHost.expose('client', { ask: (value) => bridgeHost.invoke('ask', value) });`,
     script: `if (!self.document) onmessage = async ({ data }) => postMessage(await Promise.all([
@@ -18,7 +28,11 @@ beforeAll(async () => {
   open.desktop.channels.handle('ask', async (value) => value);
   host = new URL(open.page.url()).host;
 });
-afterAll(() => open.stop());
+afterAll(async () => {
+  await open.stop();
+  proxy.close();
+  vi.unstubAllEnvs();
+});
 
 /** What comes back, to the byte, for a request as somebody outside would write it. */
 function raw(path: string, headers: Record<string, string> = {}): Promise<string> {
@@ -153,7 +167,7 @@ it('lets a worker compute, but neither send anything away nor take a script from
   expect(outcomes).toEqual(['refused', 'refused', 'done']);
 });
 
-it('lets the page open no direct connection', async () => {
+it('lets the page open no direct connection, and the browser none through the user’s proxy', async () => {
   const heard: string[] = [];
   const udp = createSocket('udp4').on('message', () => heard.push('udp'));
   const tcp = createServer((socket) => {
@@ -165,6 +179,7 @@ it('lets the page open no direct connection', async () => {
   const servers = [
     `stun:127.0.0.2:${udp.address().port}`,
     `turn:127.0.0.2:${(tcp.address() as AddressInfo).port}?transport=tcp`,
+    'turn:192.0.2.1:3478?transport=tcp',
   ];
   await open.page.evaluate(async (urls) => {
     const peer = new RTCPeerConnection({ iceServers: [{ urls, username: 'secret', credential: 'secret' }] });
@@ -177,7 +192,7 @@ it('lets the page open no direct connection', async () => {
   }, servers);
   udp.close();
   tcp.close();
-  expect(heard).toEqual([]);
+  expect([...heard, ...proxied]).toEqual([]);
 });
 
 it('lets the page not even ask for camera, microphone or place', async () => {

@@ -51,7 +51,8 @@ export class UpdateClient {
       clientId,
     });
     try {
-      const response = await this.send(`${joinUrl(serverUrl, APP_UPDATE_CHECK_PATH)}?${query}`);
+      const url = `${joinUrl(serverUrl, APP_UPDATE_CHECK_PATH)}?${query}`;
+      const response = await this.send(url, { redirect: 'manual' });
       if (response.ok)
         return answerOf(jsonOfAnswer(await readAnswer(response, MOST_ANSWER_BYTES)), serverUrl);
       await response.body?.cancel().catch(() => undefined);
@@ -69,6 +70,7 @@ export class UpdateClient {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(report),
+      redirect: 'manual',
     })
       .then((response) => response.body?.cancel())
       .catch(() => undefined);

@@ -1,11 +1,14 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { toWindows } from '@corvel/windows-files';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { UpdateState } from '#shared/update';
 import { updateHandlers } from '../handlers/update';
+import { UpdateClient } from './update-client';
 import { getOrCreateClientId } from './update-clientid';
 import { downloadResumable } from './update-downloader';
 import type { LaunchHooks } from './update-installer';
@@ -49,7 +52,7 @@ function updater(answers: (Response | Promise<Response>)[] = [], more: Partial<U
     now: () => 5000,
     onState: (state) => heard(state),
     fetch: async (url, init) => {
-      if (!init) {
+      if (init?.method !== 'POST') {
         checks.push(String(url));
         return answers.shift() ?? offering(INFO);
       }
@@ -130,6 +133,22 @@ it.each([
   await service.check();
   await service.check();
   expect(service.download()).toMatchObject({ phase: 'error', errorCode, failedDuring: 'check' });
+});
+
+it('lets no redirect lead a check or a report elsewhere', async () => {
+  const asked: string[] = [];
+  const server = createServer(({ method, url }, response) => {
+    asked.push(`${method} ${url?.split('?')[0]}`);
+    response.writeHead(307, { location: '/elsewhere' }).end();
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  const serverUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const client = new UpdateClient({ currentVersion: '1.0.0', serverUrl, clientId: 'client' });
+  client.report('1.1.0', 'started');
+  await expect.poll(() => asked.length).toBeGreaterThan(0);
+  expect(await client.check()).toEqual({ ok: false, code: 'UPDATE_CHECK_HTTP_307' });
+  server.close();
+  expect(asked).toEqual(['POST /v1/app/update/report', 'GET /v1/app/update/check']);
 });
 
 it('forgets an offer that was taken back, and doesn’t trust a file by its name', async () => {

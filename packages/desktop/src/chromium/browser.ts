@@ -131,6 +131,8 @@ export class Browser {
       '--guest',
       // The browser has nobody to talk to but this client; what its maker's services would ask for fails.
       `--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE ${new URL(options.url).hostname}`,
+      // A proxy would resolve the names itself, and lead everywhere.
+      '--no-proxy-server',
       // Direct connections to other computers need no name, and no content policy holds them back.
       '--webrtc-ip-handling-policy=disable_non_proxied_udp',
       '--lang=zh-CN',
