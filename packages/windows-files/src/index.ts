@@ -12,7 +12,7 @@ export {
   toWindows,
   unmapDrive,
 } from './mapping';
-export { bareFileName } from './names';
+export { bareFileName, shortFileName } from './names';
 export { readExactly, writeFully } from './positional';
 export { type SmallFiles, smallFiles } from './small-files';
 export { type WindowsTool, windowsTool } from './tools';

@@ -45,6 +45,11 @@ it.skipIf(process.platform === 'win32')('proposes a name that can be, in the fol
     toWindows(`${folder}/报告.pdf`),
   );
   expect(asked()).toMatchObject({ kind: 'save', path: `${folder}/a_b__.pdf` });
+  const long = `${'报'.repeat(86)}.pdf`;
+  await saveFile({ defaultPath: `${toWindows(folder)}\\${long}` });
+  expect(asked().path).toBe(`${folder}/${long}`);
+  await saveFile({ defaultPath: `${'.'.repeat(60_000)}pdf` });
+  expect(asked().path).toBe(`${'.'.repeat(252)}pdf`);
   await saveFile({ defaultPath: 'notes' });
   expect(asked().path).toBe('notes');
   await saveFile({ defaultPath: 'Q:\\closed\\notes' });

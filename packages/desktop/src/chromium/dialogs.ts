@@ -70,7 +70,12 @@ function nativeProposal(proposal: string): string {
 const windowsPathSeparator = process.platform === 'win32' ? '\\' : '/';
 
 function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    // Nothing is there, or this system takes no name of that length.
+    return false;
+  }
 }
 
 /** The program that a setting names. */
