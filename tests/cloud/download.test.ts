@@ -67,6 +67,18 @@ describe('a retrieve', () => {
     });
   });
 
+  it('of a file that is listed with an impossible size fails, and takes no memory for it', async () => {
+    const { tree } = cloud.server.world.cloud;
+    const list = tree.list.bind(tree);
+    vi.spyOn(tree, 'list').mockImplementationOnce((...of) =>
+      list(...of).map((node) => ({ ...node, plainSize: 2 ** 50 })),
+    );
+    await cloud.items();
+    const id = await cloud.startRetrieve(file.id, cloud.newPath('copy.pdf'));
+    expect(await cloud.outcome(id)).toBe('needs-action tasks.reason.failed');
+    await cloud.items();
+  });
+
   it('lets one of two jobs with the same target win, with its own content', async () => {
     const other = await cloud.stored(6 * MIB);
     const target = cloud.newPath('copy.pdf');

@@ -104,9 +104,11 @@ export class CipherFetch {
       if (prefix - noted >= downloadCheckpointBytes) await notePrefix();
       return answer;
     };
-    const missing = Array.from({ length: Math.ceil((size - start) / chunk) }, (_, at) => start + at * chunk);
+    function* missing() {
+      for (let offset = start; offset < size; offset += chunk) yield offset;
+    }
     try {
-      return await movePieces(deps, context, { missing, move });
+      return await movePieces(deps, context, { missing: missing(), move });
     } finally {
       if (prefix > this.checkpoint.fetched) await notePrefix();
     }

@@ -15,8 +15,8 @@ export interface PassesDeps {
 }
 
 export interface Pieces {
-  /** Part numbers or offsets, in the order in which they are to go. */
-  missing: readonly number[];
+  /** Part numbers or offsets, in the order in which they are to go. Read one by one: there may be any number. */
+  missing: Iterable<number>;
   /** One try. Whatever it throws ends the transfer, once the pieces under way have ended. */
   move(piece: number, signal: AbortSignal): Promise<ServerApiResult<unknown>>;
   /** For requests without a stall limit of their own: they are given up when the server doesn't answer a probe. */
@@ -36,22 +36,50 @@ export async function movePieces(
 ): Promise<ServerApiReason | null> {
   const isReachable = () => client.probe().then((answer) => answer.ok || !isUnreachable(answer.reason));
   const network = new NetworkWait(context, tuning, isReachable);
-  const queue = [...pieces.missing];
+  const queue = new Queue(pieces.missing);
   for (;;) {
     const pass = new Pass(context, pieces, queue);
-    const before = queue.length;
     const endWatch = pieces.isWatched ? pass.watch(tuning.stallMs, isReachable) : undefined;
     const failure = await pass.run().finally(endWatch);
-    if (failure === null || queue.length === 0 || context.control() !== null) return null;
+    if (failure === null || queue.first() === undefined || context.control() !== null) return null;
     if (!isUnreachable(failure)) return failure;
-    if (queue.length < before) network.progressed();
+    if (pass.hasMoved) network.progressed();
     const end = await network.waitForNetwork();
     if (end !== 'back') return end === 'timeout' ? failure : null;
   }
 }
 
+/** The pieces that are still to go. */
+class Queue {
+  private readonly next: number[] = [];
+  private readonly rest: Iterator<number>;
+
+  constructor(missing: Iterable<number>) {
+    this.rest = missing[Symbol.iterator]();
+  }
+
+  first(): number | undefined {
+    if (this.next.length === 0) {
+      const { done, value } = this.rest.next();
+      if (!done) this.next.push(value);
+    }
+    return this.next[0];
+  }
+
+  take(): number | undefined {
+    const piece = this.first();
+    this.next.shift();
+    return piece;
+  }
+
+  putBack(piece: number): void {
+    this.next.unshift(piece);
+  }
+}
+
 /** Goes through the queue until a piece fails. What didn't get through is back in the queue afterwards. */
 class Pass {
+  hasMoved = false;
   private readonly abort = new AbortController();
   private failure: ServerApiReason | null = null;
   private progressAtMs = Date.now();
@@ -59,7 +87,7 @@ class Pass {
   constructor(
     private readonly context: Context,
     private readonly pieces: Pieces,
-    private readonly queue: number[],
+    private readonly queue: Queue,
   ) {}
 
   async run(): Promise<ServerApiReason | null> {
@@ -93,13 +121,14 @@ class Pass {
 
   private async work(): Promise<void> {
     while (this.failure === null && this.context.control() === null) {
-      const piece = this.queue.shift();
+      const piece = this.queue.take();
       if (piece === undefined) return;
       const answer = await this.tryPiece(piece);
       if (answer.ok) {
+        this.hasMoved = true;
         this.progressAtMs = Date.now();
       } else {
-        this.queue.unshift(piece);
+        this.queue.putBack(piece);
         this.fail(answer.reason);
       }
     }

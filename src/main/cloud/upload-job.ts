@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ServerApiReason } from '@corvel/contract';
 import { readExactly, windowsPath } from '@corvel/windows-files';
+import { MIB } from '#shared/storage-sizes';
 import { reading } from '../gm/files';
 import { cipherSizeOf } from '../gm/object-format';
 import { stampOf } from '../source-stamp';
@@ -26,6 +27,8 @@ import type { CloudScope } from './cloud-scope';
 import type { CloudJobDeps } from './job-deps';
 import { movePieces } from './passes';
 
+/** Parts are read whole, and four are under way at a time. */
+const PART_MAX_BYTES = 64 * MIB;
 /** How long a cancelled job waits for the server to hear of it. */
 const ABORT_PATIENCE_MS = 3000;
 
@@ -47,7 +50,8 @@ export interface CloudUploadCheckpoint extends EncryptionResume {
 
 type UploadContext = TaskContext<CloudUploadIntent, CloudUploadCheckpoint>;
 
-const OPENING_REFUSALS: Partial<Record<ServerApiReason, TaskReason>> = {
+/** A job that stands with one of these holds neither a name nor capacity at the server. */
+export const OPENING_REFUSALS: Partial<Record<ServerApiReason, TaskReason>> = {
   'name-taken': 'cloud.upload.name-taken',
   'quota-exceeded': 'cloud.upload.quota',
   'not-found': 'tasks.reason.target-missing',
@@ -176,16 +180,19 @@ class UploadRun {
   private async sendParts(session: CloudUploadSession): Promise<TaskOutcome | null> {
     const { deps, context, cipherSize } = this;
     const { uploadId, partSize, partCount } = session;
-    if (partCount !== Math.ceil(cipherSize / partSize)) return needsAction('tasks.reason.failed');
     const sizeOfPart = (n: number) => Math.min(partSize, cipherSize - (n - 1) * partSize);
-    const received = new Set(session.partsReceived);
-    const missing = Array.from({ length: partCount }, (_, at) => at + 1).filter((n) => !received.has(n));
-    let sent = missing.reduce((sum, n) => sum - sizeOfPart(n), cipherSize);
+    if (partCount !== Math.ceil(cipherSize / partSize) || sizeOfPart(1) > PART_MAX_BYTES)
+      return needsAction('tasks.reason.failed');
+    const received = new Set(session.partsReceived.filter((n) => n > 0 && n <= partCount));
+    function* missing() {
+      for (let n = 1; n <= partCount; n++) if (!received.has(n)) yield n;
+    }
+    let sent = [...received].reduce((sum, n) => sum + sizeOfPart(n), 0);
     context.progress('uploading', sent, cipherSize);
 
     const failure = await reading(this.checkpoint.cipherPath, (file) =>
       movePieces(deps, context, {
-        missing,
+        missing: missing(),
         isWatched: true,
         move: async (n, signal) => {
           const bytes = await readExactly(file, (n - 1) * partSize, sizeOfPart(n));
