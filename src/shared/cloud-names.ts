@@ -9,6 +9,11 @@ export function normalizeCloudName(name: string): string {
   return name.normalize('NFC').trim();
 }
 
+/** The same for names that can't stand side by side in a folder. */
+export function foldCloudName(name: string): string {
+  return normalizeCloudName(name).toLowerCase();
+}
+
 /** At the last dot, unless the name begins with it. `suffix` has the dot and the letters as they are. */
 export function splitCloudName(name: string): { base: string; ext: string; suffix: string } {
   const dot = name.lastIndexOf('.');

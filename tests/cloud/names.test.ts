@@ -91,6 +91,8 @@ it.each([
 
 it.each([
   ['/cloud/quota', { status: 503 }, 'offline'],
+  ['/cloud/quota', { status: 404 }, 'failed'],
+  ['/keys/*/wrap', { status: 404 }, 'failed'],
   ['/keys/*/wrap', 'cut-before', 'failed'],
 ] as const)('refuses a listing when %s meets %j, and shows no empty space', async (path, how, reason) => {
   await cloud.verifyAnew();
