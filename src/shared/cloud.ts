@@ -62,6 +62,8 @@ export type CloudStartFailure =
   | 'token-expired'
   | 'not-found'
   | 'name-taken'
+  /** Of this name and in this folder: it goes on, or is ended, in the task center. */
+  | 'upload-unfinished'
   | 'target-exists'
   | 'disk-space'
   | 'space-unknown';

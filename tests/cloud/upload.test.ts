@@ -4,6 +4,7 @@ import { toNative } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { MIB } from '#shared/storage-sizes';
 import type { TaskAction, TaskStage } from '#shared/tasks';
+import { cipherSizeOf } from '../../src/main/gm/object-format';
 import { taskIdOf, WAIT } from './cloud-user';
 import { type Cloud, startCloud } from './start-cloud';
 
@@ -100,6 +101,23 @@ it('starts one job for two equal presses, uses the token once, and keeps it over
   expect(await start('again.bin')).toEqual({ error: 'token-expired' });
 });
 
+it('points to the unfinished upload that holds a name, also after the card was pulled', async () => {
+  cloud.server.fault({ path: PART, how: { status: 400 } });
+  const { path, bytes } = cloud.newFile(10);
+  const id = await upload(path);
+  await cloud.outcome(id);
+  const token = await cloud.pick(path);
+  const start = (name: string) => cloud.ask('cloud.startUpload', { token, parentId: folder, name });
+  expect(await start('FILE.bin')).toEqual({ error: 'upload-unfinished' });
+  await cloud.pullAndInsertCard();
+  const again = await cloud.pick(path);
+  const restart = () => cloud.ask('cloud.startUpload', { token: again, parentId: folder, name: 'file.bin' });
+  expect(await restart()).toEqual({ error: 'upload-unfinished' });
+  expect(await resume(id)).toBe('completed');
+  expect(await restart()).toEqual({ error: 'name-taken' });
+  await expectStored(bytes);
+});
+
 it.each([
   [409, 'CLOUD_QUOTA_EXCEEDED', 'cloud.upload.quota'],
   [409, 'CLOUD_NAME_TAKEN', 'cloud.upload.name-taken'],
@@ -161,6 +179,29 @@ it.each<[TaskStage, number, TaskAction, string]>([
   // Six batches and the tail; a body and a tail each for the name and its tag.
   expect(cloud.encryption.calls('QCRDGmXtsUnits') - sealings).toBe(7 + 4);
   await expectStored(bytes);
+});
+
+it('takes no memory for parts of a byte, and sends none that is too large for it', async () => {
+  const { uploads } = cloud.server.world.cloud;
+  const session = uploads.session.bind(uploads);
+  const size = 65 * MIB;
+  const planned = vi.spyOn(uploads, 'session');
+  const planParts = (partSize: number) =>
+    planned.mockImplementation((...of) => {
+      const partCount = Math.ceil(cipherSizeOf(size) / partSize);
+      return { ...session(...of), partSize, partCount };
+    });
+  const parts = cloud.watchRequests('PUT', /parts/);
+  planParts(2 ** 40);
+  const id = await upload(cloud.newFile(size).path);
+  expect([await cloud.outcome(id), parts()]).toEqual(['needs-action tasks.reason.failed', []]);
+
+  planParts(1);
+  const before = process.memoryUsage().heapUsed;
+  expect(await resume(id)).toBe('needs-action tasks.reason.failed');
+  expect(partNumbers(parts())).toEqual([1, 2, 3, 4]);
+  expect(process.memoryUsage().heapUsed - before).toBeLessThan(size);
+  planned.mockRestore();
 });
 
 it('keeps no ciphertext when it is paused before its first checkpoint', async () => {

@@ -11,7 +11,7 @@ it('holds every entry, in the agreed number of each category', () => {
   expect(counts).toEqual({
     state: 1110,
     cta: 463,
-    error: 433,
+    error: 434,
     navigation: 318,
     'field-label': 263,
     wait: 72,
@@ -22,7 +22,7 @@ it('holds every entry, in the agreed number of each category', () => {
     'bootstrap-fallback': 2,
     'runtime-fallback': 1,
   });
-  expect(MANIFEST.entryCount).toBe(2804);
+  expect(MANIFEST.entryCount).toBe(2805);
 });
 
 it('declares the placeholders that the texts hold, but for four old rows', () => {

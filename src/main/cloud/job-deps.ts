@@ -30,7 +30,7 @@ export const CLOUD_TUNING: CloudTuning = {
 export interface CloudJobDeps {
   client: CloudClient;
   scope: CurrentScope;
-  tasks: Pick<TaskCenter, 'submit' | 'wait'>;
+  tasks: Pick<TaskCenter, 'submit' | 'wait' | 'view' | 'listIsRead' | 'intentsOf'>;
   assets: VaultAssetsPort;
   spaceMount(): SpaceLocation;
   /** For ciphertexts on their way. */

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { windowsPath } from '@corvel/windows-files';
 import type { CloudSourcePick, CloudTaskStart } from '#shared/cloud';
-import { cloudNameProblem } from '#shared/cloud-names';
+import { cloudNameProblem, foldCloudName } from '#shared/cloud-names';
+import { isFinished } from '#shared/tasks';
 import type { Pickers } from '../pickers';
 import { failed } from '../results';
 import { singleFlightOfEqual } from '../single-flight';
@@ -9,7 +10,9 @@ import { stampOf } from '../source-stamp';
 import { locateTarget } from '../vault/import-source';
 import type { CloudScope } from './cloud-scope';
 import { type CloudJobDeps, startJob } from './job-deps';
-import type { CloudUploadIntent } from './upload-job';
+import { type CloudUploadIntent, OPENING_REFUSALS } from './upload-job';
+
+const NOT_OPENED: readonly (string | undefined)[] = Object.values(OPENING_REFUSALS);
 
 interface UploadTarget {
   parentId: string | null;
@@ -68,7 +71,9 @@ export class CloudUploads {
     if (problem) return { error: problem };
     // Where that can't be told, the server decides when the session opens.
     if (await this.cloudNameTaken(scope, intent).catch(() => false)) return { error: 'name-taken' };
-    if (this.deps.scope() !== scope) return { error: 'not-ready' };
+    const isListRead = await this.deps.tasks.listIsRead();
+    if (!isListRead || this.deps.scope() !== scope) return { error: 'not-ready' };
+    if (this.isHeld(intent)) return { error: 'upload-unfinished' };
     return startJob(this.deps, { kind: 'cloud-upload', name: intent.name, intent });
   }
 
@@ -78,5 +83,15 @@ export class CloudUploads {
     if (files.length === 0) return false;
     const tag = await scope.names.tagOf(name);
     return files.some(({ nameKey }) => nameKey === tag);
+  }
+
+  /** Whether an upload that may yet go on holds the name. No listing shows that. */
+  private isHeld({ parentId, name }: UploadTarget): boolean {
+    const { tasks } = this.deps;
+    const wanted = foldCloudName(name);
+    return tasks
+      .intentsOf<CloudUploadIntent>('cloud-upload')
+      .filter(({ intent }) => intent.parentId === parentId && foldCloudName(intent.name) === wanted)
+      .some(({ id, status }) => !isFinished(status) && !NOT_OPENED.includes(tasks.view(id)?.reason));
   }
 }

@@ -11,7 +11,7 @@ import { CLOUD_CLIENT_TIMES, CloudClient } from './cloud-client';
 import { CloudHost } from './cloud-host';
 import { CloudScope } from './cloud-scope';
 import { CloudDownloads } from './downloads';
-import { CLOUD_TUNING, type CloudTuning } from './job-deps';
+import { CLOUD_TUNING, type CloudJobDeps, type CloudTuning } from './job-deps';
 import { CloudPreviews } from './previews';
 import { retrieveExecutor } from './retrieve-job';
 import { saveToVaultExecutor } from './save-job';
@@ -28,7 +28,7 @@ export interface CloudDeps {
   session(): CardFlowSession | null;
   keyrings: Pick<Keyrings, 'ofVerifiedCard'>;
   space: Pick<ClientSpace, 'spaceMount' | 'verifiedSerial'> & { host: Pick<SpacePort, 'onAccessChange'> };
-  tasks: Pick<TaskCenter, 'register' | 'submit' | 'wait'>;
+  tasks: CloudJobDeps['tasks'] & Pick<TaskCenter, 'register'>;
   assets: VaultAssetsPort;
   tuning?: Partial<CloudTuning>;
 }

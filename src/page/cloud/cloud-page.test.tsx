@@ -240,6 +240,27 @@ describe('an upload', { timeout: 30_000 }, () => {
     ]);
   });
 
+  it('leads to the task center when an unfinished one holds the name', async () => {
+    await begin({ 'cloud.startUpload': () => ({ error: 'upload-unfinished' }) });
+    await field('cloud.upload.name');
+    await press('cloud.action.import');
+    await shows('cloud.upload.unfinished');
+    await press('conv.status.open-tasks');
+    await waitFor(() => expect(bridge.sent('nav.request')).toMatchObject([{ moduleId: 'tasks' }]));
+  });
+
+  it('can be begun anew once the service is back', async () => {
+    await begin({ 'cloud.task': () => ({ state: 'failed', reason: 'offline' }) });
+    await field('cloud.upload.name');
+    await press('cloud.action.import');
+    bridge.answer({ 'cloud.status': () => ({ kind: 'offline' }) });
+    await press('assets.import.repick', 'cloud.action.refresh');
+    bridge.answer(SAMPLE_CLOUD);
+    await press('cloud.action.refresh');
+    await waitFor(() => expect(document.activeElement).toBe(screen.getByTestId('cloud-source-local')));
+    expect(screen.queryByText(lookup('cloud.state.offline'))).toBeNull();
+  });
+
   it('offers only the check for an unknown end; choosing again ends the job and reads the room anew', async () => {
     await begin({
       'cloud.task': () => ({ state: 'missing' }),

@@ -42,7 +42,8 @@ export function CloudUploadPage({ parentId, folderName, onExit, onDone }: CloudU
   const [stage, setStage] = useState<CloudUploadStage>({ kind: 'source' });
   const [error, setError] = useState<string | null>(null);
   const [quotaRound, setQuotaRound] = useState(0);
-  const status = useAnswer(quotaRound, askCloudStatus);
+  const [isRefreshing, setRefreshing] = useState(false);
+  const status = useAnswer(quotaRound, () => askCloudStatus().finally(() => setRefreshing(false)));
   const quota = status === 'failed' ? null : readyQuota(status);
   const job = useTaskPoll();
   const ended = job.run && !job.isRunning ? job.run.task : null;
@@ -86,6 +87,11 @@ export function CloudUploadPage({ parentId, folderName, onExit, onDone }: CloudU
     show({ kind: 'source' });
     if (!job.run) return;
     await job.giveUp();
+    readQuota();
+  }
+
+  function readQuota() {
+    setRefreshing(true);
     setQuotaRound((round) => round + 1);
   }
 
@@ -123,7 +129,13 @@ export function CloudUploadPage({ parentId, folderName, onExit, onDone }: CloudU
     if (ended) return result(ended);
     switch (stage.kind) {
       case 'source':
-        return <UploadSources onChoose={quota ? (source) => choose(source, quota) : undefined} />;
+        // Mounted anew when none can be used any more: a card that had the focus lets go of it at once.
+        return (
+          <UploadSources
+            key={String(noQuota)}
+            onChoose={quota ? (source) => choose(source, quota) : undefined}
+          />
+        );
       case 'assets':
         return <UploadAssetPicker onPick={pickAsset} />;
       case 'confirm':
@@ -143,7 +155,7 @@ export function CloudUploadPage({ parentId, folderName, onExit, onDone }: CloudU
       title={lookup('cloud.import.title')}
       subtitle={lookup(stage.kind === 'confirm' ? 'cloud.upload.desc' : 'cloud.import.subtitle')}
       stage={job.run ? runStage : choiceStage}
-      place={ended ? 'result' : choiceStage}
+      place={ended ? 'result' : `${choiceStage} ${noQuota}`}
       back={{
         label: lookup('cloud.import.back-page'),
         onClick: back,
@@ -155,7 +167,16 @@ export function CloudUploadPage({ parentId, folderName, onExit, onDone }: CloudU
       }
       data-testid="cloud-upload"
     >
-      <CloudAlert text={error ?? hindrance} />
+      <CloudAlert
+        text={hindrance ?? error}
+        action={
+          hindrance && (
+            <Button size="sm" loading={isRefreshing} onClick={readQuota}>
+              {lookup('cloud.action.refresh')}
+            </Button>
+          )
+        }
+      />
       {content()}
     </FlowPage>
   );

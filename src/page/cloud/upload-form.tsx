@@ -6,6 +6,7 @@ import { fileNameOf } from '#shared/vault-names';
 import { FileFacts, FileNameField, FlowForm, nameErrorKey } from '../files';
 import { Button, OutlineInput } from '../kit';
 import { reveal } from '../lib/reveal';
+import { useNavigate } from '../navigation/nav-intent';
 import { TaskProgress } from '../tasks/task-progress';
 import { CloudAlert } from './cloud-dialogs';
 import { sizeText } from './cloud-model';
@@ -24,6 +25,11 @@ const UPLOAD_SOURCE_KEYS: Readonly<Record<UploadSource, TextKey>> = {
   assets: 'cloud.import.source.assets',
 };
 
+const NAME_IN_USE_KEYS: Partial<Record<CloudStartFailure, TextKey>> = {
+  'name-taken': 'cloud.name-taken',
+  'upload-unfinished': 'cloud.upload.unfinished',
+};
+
 export interface UploadFormProps {
   picked: UploadPick;
   parentId: string | null;
@@ -38,11 +44,12 @@ export function UploadForm({ picked, parentId, folderName, quota, job, onRepick 
   const { base, ext } = splitCloudName(picked.fileName);
   const [name, setName] = useState(base);
   const [refusal, setRefusal] = useState<CloudStartFailure | null>(null);
+  const navigate = useNavigate();
   const task = job.run?.task;
   const isBusy = job.isRunning || job.isAsking;
   const isTooLarge = quota !== null && picked.size > Math.max(0, quota.availableBytes);
   const canStart = !isTooLarge && name.trim() !== '';
-  const nameKey = refusal && (refusal === 'name-taken' ? 'cloud.name-taken' : nameErrorKey(refusal));
+  const nameKey = refusal && (NAME_IN_USE_KEYS[refusal] ?? nameErrorKey(refusal));
   const errorKey = isTooLarge ? 'cloud.upload.quota' : refusal && (nameKey ?? 'cloud.upload.failed');
 
   async function start() {
@@ -58,7 +65,16 @@ export function UploadForm({ picked, parentId, folderName, quota, job, onRepick 
 
   return (
     <>
-      <CloudAlert text={errorKey && lookup(errorKey)} />
+      <CloudAlert
+        text={errorKey && lookup(errorKey)}
+        action={
+          refusal === 'upload-unfinished' && (
+            <Button size="sm" onClick={() => void navigate('tasks')}>
+              {lookup('conv.status.open-tasks')}
+            </Button>
+          )
+        }
+      />
       <FlowForm
         onSubmit={start}
         buttons={

@@ -61,6 +61,7 @@ export const section: Section = {
     'upload-assets': scene({}, 'cloud.action.import', '[data-testid="cloud-source-assets"]'),
     'upload-confirm': scene({}, ...PICKED),
     'upload-name-taken': scene({ 'cloud.startUpload': () => ({ error: 'name-taken' }) }, ...UPLOAD),
+    'upload-unfinished': scene({ 'cloud.startUpload': () => ({ error: 'upload-unfinished' }) }, ...UPLOAD),
     uploading: scene(job(SAMPLE_UPLOADING), ...UPLOAD),
     uploaded: scene({}, ...UPLOAD),
     'upload-failed': scene(job({ state: 'failed', reason: 'offline' }), ...UPLOAD),
