@@ -11,11 +11,12 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
 
 const finished = join(root, 'dist');
-const stamp = join(finished, '.built-from');
+const STAMP = '.built-from';
 /** Where this process builds: others may run from the finished folder meanwhile. */
 const dist = join(root, `.build-${process.pid}`);
 
@@ -43,17 +44,20 @@ function fingerprint() {
   return hash.digest('hex');
 }
 
+const isBuiltFrom = (folder, sources) =>
+  existsSync(join(folder, STAMP)) && readFileSync(join(folder, STAMP), 'utf8') === sources;
+
 /** Gives whether anything had to be built. */
 export async function build({ force = false } = {}) {
   const now = fingerprint();
-  if (!force && existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return false;
+  if (!force && isBuiltFrom(finished, now)) return false;
   // A test that builds has a mode of its own, which would put development libraries into the page.
   const callersMode = process.env.NODE_ENV;
   process.env.NODE_ENV = 'production';
   try {
     await buildAside();
-    writeFileSync(join(dist, '.built-from'), now);
-    putInPlace();
+    writeFileSync(join(dist, STAMP), now);
+    await putInPlace(dist, finished, now);
   } finally {
     if (callersMode === undefined) delete process.env.NODE_ENV;
     else process.env.NODE_ENV = callersMode;
@@ -118,14 +122,20 @@ async function buildAside() {
   });
 }
 
-function putInPlace() {
-  const former = `${dist}-former`;
-  try {
-    if (existsSync(finished)) renameSync(finished, former);
-    renameSync(dist, finished);
-  } catch (error) {
-    // Somebody else built at the same time, and was first.
-    if (!existsSync(stamp)) throw error;
+/** Replaces a finished build, which on Windows can't be moved while any program has a file in it open. */
+export async function putInPlace(built, place, sources) {
+  const former = `${built}-former`;
+  for (let tries = 1; ; tries++) {
+    try {
+      if (existsSync(place)) renameSync(place, former);
+      renameSync(built, place);
+      break;
+    } catch (error) {
+      // Somebody else built the same at the same time, and was first.
+      if (isBuiltFrom(place, sources)) break;
+      if (tries === 10) throw error;
+      await pause(100);
+    }
   }
   rmSync(former, { recursive: true, force: true });
 }
