@@ -127,6 +127,9 @@ export class Browser {
     const args = [
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
+      // From an administrator's terminal on Windows they would start themselves anew, and lose the pipe.
+      '--do-not-de-elevate',
+      '--edge-skip-compat-layer-relaunch',
       // Keeps all it learns in memory.
       '--guest',
       // The browser has nobody to talk to but this client; what its maker's services would ask for fails.

@@ -13,6 +13,10 @@ export interface ProgramOptions {
   input?: string;
   env?: NodeJS.ProcessEnv;
   cwd?: string;
+  /** On Windows no window of the program shows, unless this is false. */
+  windowsHide?: boolean;
+  /** On Windows the arguments form the command line as they stand. */
+  windowsVerbatimArguments?: boolean;
   onStart?: (pid: number) => void;
 }
 

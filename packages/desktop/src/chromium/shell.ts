@@ -28,7 +28,9 @@ function runOpener(target: string, env: NodeJS.ProcessEnv): Promise<ProgramEnd> 
 
 async function selectInFolder(native: string): Promise<boolean> {
   if (onWindows) {
-    await runProgram(windowsTool('explorer.exe'), [`/select,${native}`]);
+    // The file manager reads its own command line: only the path may stand in quotes, which no name can hold.
+    const options = { windowsVerbatimArguments: true, windowsHide: false };
+    await runProgram(windowsTool('explorer.exe'), [`/select,"${native}"`], options);
     return true;
   }
   const manager = [
