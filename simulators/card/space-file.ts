@@ -2,10 +2,11 @@
  * The file in which a volume's contents rest: a head in the clear, then records sealed under a key that only the
  * card can unwrap. The rest of the file, up to the volume's length, is never written.
  */
+import { execFile } from 'node:child_process';
 import { createCipheriv, createDecipheriv } from 'node:crypto';
 import * as fs from 'node:fs/promises';
 import { join } from 'node:path';
-import { readExactly, writeFully } from '@corvel/windows-files';
+import { readExactly, windowsTool, writeFully } from '@corvel/windows-files';
 
 const MAGIC = 'corvel simulated volume 1';
 const HEAD_BYTES = 4096;
@@ -46,11 +47,25 @@ async function putHead(file: fs.FileHandle, head: SpaceHead): Promise<void> {
   await file.sync();
 }
 
+/** On Windows a file takes its whole length of the disk, unless it is marked before it gets that. */
+function markSparse(path: string): Promise<unknown> | undefined {
+  if (process.platform !== 'win32') return;
+  return new Promise((done) =>
+    execFile(windowsTool('fsutil.exe'), ['sparse', 'setflag', path], { windowsHide: true }, done),
+  );
+}
+
 /** Fails over an existing file; after any other failure none is left. */
 export function createSpaceFile(path: string, head: SpaceHead): Promise<void> {
   return withFile(path, 'wx', async (file) => {
     try {
+      await markSparse(path);
       await file.truncate(head.volumeBytes);
+      const { size, blocks } = await file.stat();
+      if (blocks * 512 >= size)
+        console.warn(
+          `[card] the drive's file takes ${size / 2 ** 30} GiB of the disk, even while it is empty`,
+        );
       await putHead(file, head);
     } catch (error) {
       await fs.rm(path, { force: true });

@@ -3,6 +3,7 @@ import { win32 } from 'node:path';
 /** Where each tool lies within the Windows folder. */
 const PLACES = {
   'explorer.exe': '',
+  'fsutil.exe': 'System32',
   'label.exe': 'System32',
   'powershell.exe': 'System32\\WindowsPowerShell\\v1.0',
   'reg.exe': 'System32',
