@@ -292,6 +292,18 @@ describe('a replacement', () => {
     expect([contentFiles().length, await digestOf(assetId)]).toEqual([1, sm3Of('new')]);
   });
 
+  it('keeps its content through an opening with an older snapshot, as from a backup', async () => {
+    const { assetId } = await shelf.add('a.txt', 'old');
+    const older = readFileSync(shelf.at('meta.enc'));
+    expect(await told(replaceContent(library, assetId, replacement('b.txt', 'new')))).toBe('ok');
+    const newer = readFileSync(shelf.at('meta.enc'));
+    writeFileSync(shelf.at('meta.enc'), older);
+    expect((await shelf.open()).files.contentState(assetId)).toBe('missing');
+    writeFileSync(shelf.at('meta.enc'), newer);
+    library = await shelf.open();
+    expect(await digestOf(assetId)).toBe(sm3Of('new'));
+  });
+
   it.each<[string, (assetId: string) => Promise<unknown>]>([
     ['not-found', (assetId) => deleteAsset(library, assetId)],
     ['changed', (assetId) => replaceContent(library, assetId, replacement('c.txt', 'quicker'))],

@@ -47,8 +47,12 @@ async function reconcileShard(library: VaultLibrary, shard: string, assets: Asse
   for (const asset of assets) {
     if (!others.delete(windowsPath.basename(files.pathOf(asset)))) files.markMissing(asset.assetId);
   }
-  // A version that was placed and never switched to, or the old one after a switch.
-  const stale = [...others].filter((name) => library.asset(assetIdOfFile(name) ?? ''));
+  // A version that was placed and never switched to, or the old one after a switch. Where the current one is missing,
+  // the snapshot may be an older one, put back from a backup, and this the only content that there is.
+  const stale = [...others].filter((name) => {
+    const asset = library.asset(assetIdOfFile(name) ?? '');
+    return asset && files.contentState(asset.assetId) === 'ready';
+  });
   if (stale.length === 0) return;
   // The snapshot that no longer needs them must be the one that a power cut leaves.
   await windowsFiles.flushFolder(layout.root);
