@@ -21,6 +21,9 @@ const RECORDS = ['合同.pdf', 'plan'].map((name) => Object.freeze({ id: name, n
 const open = (folder: string, accountId = 'user') =>
   openTaskStore(encryption.path(folder), encryption.keyrings.create(), folder, accountId);
 const loaded = async (folder: string, accountId?: string) => (await open(folder, accountId)).load();
+/** The folders of that name that were set aside. */
+const asideOf = async (folder: string) =>
+  (await windowsFiles.readdir(encryption.path(''))).filter((name) => name.startsWith(`${folder}.`));
 const sealerOf = (folder: string) =>
   LocalSealer.open(encryption.path(folder), encryption.ring.card, encryption.ring.keys, folder);
 
@@ -44,7 +47,7 @@ it('needs no server before the first save, tries again with each, and opens for 
   );
   expect(Buffer.from(plain).toString()).toBe(JSON.stringify({ format: 1, records: RECORDS }));
   expect(await loaded('fresh')).toEqual(RECORDS);
-  await expect(loaded('fresh', 'somebody else')).rejects.toThrow();
+  expect(await loaded('fresh', 'somebody else')).toEqual([]);
 });
 
 it.each(['{"format":2,"records":[]}', '{"format":1,"records":{}}', 'null'])('refuses %s', async (content) => {
@@ -62,9 +65,36 @@ it('sets a list aside whose key is lost for good, and not while the server can�
   await encryption.server.start();
 
   expect(await loaded('lost')).toEqual([]);
-  const aside = (await windowsFiles.readdir(encryption.path(''))).filter((name) => name.startsWith('lost.'));
+  const aside = await asideOf('lost');
   expect(aside).toEqual([expect.stringMatching(/^lost\.unreadable-\d{13}$/)]);
   expect(await windowsFiles.exists(taskStorePath(encryption.path(aside[0]!)))).toBe(true);
+});
+
+it.each([
+  ['tasks.enc', 'has one bit flipped', (bytes: Buffer) => bytes.with(5000, bytes[5000]! ^ 1)],
+  ['tasks.enc', 'is cut short', (bytes: Buffer) => bytes.subarray(0, 100)],
+  ['local-key.json', 'is damaged', (bytes: Buffer) => bytes.subarray(1)],
+])('begins a new list when %s %s, and keeps the old files', async (name, _how, damage) => {
+  const folder = `${name} ${_how}`;
+  await (await open(folder)).save(RECORDS);
+  const path = windowsPath.join(encryption.path(folder), name);
+  const damaged = damage(Buffer.from(await windowsFiles.readFile(path)));
+  await windowsFiles.writeFile(path, damaged);
+
+  const store = await open(folder);
+  expect(await store.load()).toEqual([]);
+  await store.save(RECORDS.slice(1));
+  expect(await loaded(folder)).toEqual(RECORDS.slice(1));
+  const [aside] = await asideOf(folder);
+  const kept = await windowsFiles.readFile(windowsPath.join(encryption.path(aside!), name));
+  expect(Buffer.from(kept).equals(damaged)).toBe(true);
+});
+
+it('gives up no list for one reading that went wrong', async () => {
+  await (await open('garbled')).save(RECORDS);
+  const decrypt = vi.spyOn(encryption.ring.card, 'xtsUnits').mockResolvedValueOnce(new Uint8Array(4096));
+  expect([await loaded('garbled'), await asideOf('garbled')]).toEqual([RECORDS, []]);
+  decrypt.mockRestore();
 });
 
 /** The client's task center with its list read, for a user who can sign out. */

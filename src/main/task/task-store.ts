@@ -2,7 +2,8 @@ import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { ifExists } from '../file-errors';
 import type { GmKeyring } from '../gm/key-service';
-import { LocalKeyLostError, LocalSealer, type SealerFiles } from '../gm/local-sealer';
+import { LocalKeyFileError, LocalKeyLostError, LocalSealer, type SealerFiles } from '../gm/local-sealer';
+import { GmIntegrityError } from '../gm/object-format';
 import type { TaskRecord } from './task-record';
 import type { TaskPersistence } from './task-service';
 
@@ -53,8 +54,8 @@ export function createTaskStore(
 }
 
 /**
- * Fails when a stored list can't be opened. Where there is none yet, neither card nor server is needed before the
- * first save, which makes the folder's key and registers it as `scopeRef`.
+ * Fails when a stored list can't be opened now; one that never can be makes way for a new one. Where there is none yet,
+ * neither card nor server is needed before the first save, which makes the folder's key and registers it as `scopeRef`.
  */
 export async function openTaskStore(
   folder: string,
@@ -62,15 +63,25 @@ export async function openTaskStore(
   scopeRef: string,
   accountId: string,
 ): Promise<TaskPersistence> {
-  const open = async () =>
-    createTaskStore(await LocalSealer.open(folder, card, keys, scopeRef), folder, accountId);
+  const open = async (): Promise<TaskPersistence> => {
+    const sealer = await LocalSealer.open(folder, card, keys, scopeRef);
+    const store = createTaskStore(sealer, folder, accountId);
+    const records = await store.load();
+    return { ...store, load: async () => records };
+  };
   const openOrRenew = () =>
-    open().catch(async (error: unknown) => {
-      if (!(error instanceof LocalKeyLostError)) throw error;
-      log.warn('[tasks] 本机任务记录的密钥已失效 · 原目录改名保留 · 新建');
-      await windowsFiles.rename(folder, `${folder}.unreadable-${Date.now()}`);
-      return open();
-    });
+    open()
+      // What the disk holds may be whole, and only its reading gone wrong.
+      .catch((error: unknown) => (isDamage(error) ? open() : Promise.reject(error)))
+      .catch(async (error: unknown) => {
+        const isLost = error instanceof LocalKeyLostError;
+        if (!isLost && !isDamage(error)) throw error;
+        log.warn(
+          `[tasks] ${isLost ? '本机任务记录的密钥已失效' : '本机任务记录已损坏'} · 原目录改名保留 · 新建`,
+        );
+        await windowsFiles.rename(folder, `${folder}.unreadable-${Date.now()}`);
+        return open();
+      });
   if (await isThere(taskStorePath(folder))) return openOrRenew();
 
   let opened: TaskPersistence | null = null;
@@ -84,6 +95,11 @@ export async function openTaskStore(
       opened = store;
     },
   };
+}
+
+/** Of the list or of the file that names its key. One that was sealed for another account looks the same. */
+function isDamage(error: unknown): boolean {
+  return error instanceof GmIntegrityError || error instanceof LocalKeyFileError;
 }
 
 /** Fails when it can't tell: a list that is taken for absent would be written over. */
