@@ -454,7 +454,10 @@ describe('an export', () => {
 
   it('tells a card that is pulled while its start is being recorded as that', async () => {
     const token = await target((await desk.add('a.txt')).id, 'b.txt');
-    onceAt(0, () => vi.spyOn(desk.jobList.store, 'save').mockRejectedValue(new Error('no card')));
+    const { store } = desk.jobList;
+    const { save } = store;
+    store.save = (records) =>
+      records[0]?.status === 'queued' ? save(records) : Promise.reject(new Error('no card'));
     vi.spyOn(encryption.watched.clientCard, 'readPresence').mockImplementation(async () =>
       desk.setAccess(NO_CARD),
     );
@@ -462,6 +465,12 @@ describe('an export', () => {
       failed('not-ready'),
       [],
     ]);
+  });
+
+  it('says so when no job can be recorded', async () => {
+    const token = await target((await desk.add('a.txt')).id, 'b.txt');
+    vi.spyOn(desk.jobList.store, 'save').mockRejectedValue(new Error('disk full'));
+    expect(await vault.exporter.exportPicked(token)).toEqual(failed('io-failed'));
   });
 
   it('tells a content that is gone', async () => {

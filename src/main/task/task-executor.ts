@@ -49,7 +49,10 @@ export interface TaskContext<Intent = unknown, Checkpoint = unknown> {
 
 /** What an area writes for one kind of job. */
 export interface TaskWork<Intent = unknown, Checkpoint = unknown> {
-  /** Runs again after a pause or a restart, with the last checkpoint. A throw counts as "needs-action". */
+  /**
+   * Runs again after a pause or a restart, with the last checkpoint. A throw counts as "needs-action". Where the kind has
+   * any of the functions below, its start is on disk by now.
+   */
   run(context: TaskContext<Intent, Checkpoint>): Promise<TaskOutcome>;
   /** Only reads. With it an interrupted job comes back "unknown", without it "paused". */
   checkResult?(context: TaskContext<Intent, Checkpoint>): Promise<TaskCheckResult>;

@@ -32,7 +32,12 @@ async function center(stored: readonly TaskRecord[] = []) {
   const tasks = await memoryTasks([executor], stored);
   const { service, store } = tasks;
   const lastRun = (id: string) => runs.findLast(({ context }) => context.id === id)!;
-  const submit = (intent: unknown = {}) => service.submit({ kind: 'cloud-upload', name: 'file', intent });
+  const submit = async (intent: unknown = {}) => {
+    const id = await service.submit({ kind: 'cloud-upload', name: 'file', intent });
+    // It runs once its start is stored.
+    await pass();
+    return id;
+  };
   return {
     ...tasks,
     check,
@@ -165,6 +170,38 @@ describe('a run', () => {
     expect(record?.endedAt !== undefined).toBe(checkpoint === null);
   });
 
+  it('begins once its start is on disk, after one more try if need be', async () => {
+    const jobs = await center();
+    await jobs.submit();
+    await jobs.end('job-1', { kind: 'paused' });
+    const write = jobs.holdNextWrite();
+    await jobs.service.control('job-1', 'resume');
+    await pass();
+    expect([jobs.status('job-1'), jobs.started().length, jobs.stored()]).toEqual(['running', 1, ['paused']]);
+    const save = vi.spyOn(jobs.store, 'save').mockRejectedValueOnce(new Error('card'));
+    await write('succeeds');
+    expect([jobs.started().length, jobs.stored()]).toEqual([2, ['running']]);
+
+    await jobs.end('job-1', { kind: 'paused' });
+    save.mockRejectedValue(new Error('disk full'));
+    await jobs.service.control('job-1', 'resume');
+    await pass();
+    expect([jobs.status('job-1'), jobs.started().length]).toEqual(['needs-action', 2]);
+  });
+
+  it('waits for no write where it leaves nothing behind', async () => {
+    const { service, store } = await memoryTasks([
+      executorOf('vault-preview', { run: async () => ({ kind: 'completed' }) }),
+    ]);
+    const save = vi
+      .spyOn(store, 'save')
+      .mockResolvedValueOnce()
+      .mockReturnValue(new Promise(() => {}));
+    const id = await service.submit({ kind: 'vault-preview', name: 'a.pdf', intent: {} });
+    await pass();
+    expect([service.view(id!)?.status, save.mock.calls.length]).toEqual(['completed', 2]);
+  });
+
   it('gets copies, and after a pause exactly what it saved', async () => {
     const jobs = await center();
     const intent = { parts: [1], none: undefined };
@@ -179,6 +216,7 @@ describe('a run', () => {
     expect([jobs.status('job-1'), jobs.context('job-1').control()]).toEqual(['pausing', 'pause']);
     await jobs.end('job-1', { kind: 'paused' });
     await jobs.service.control('job-1', 'resume');
+    await pass();
     const again = jobs.context('job-1');
     expect([again.intent, again.checkpoint, again.control()]).toStrictEqual([
       { parts: [1] },

@@ -310,11 +310,13 @@ export class TaskService implements TaskCenter {
     this.runs.set(record.id, run);
     const stage = record.stage === 'queued' ? (executor.steps[0] ?? record.stage) : record.stage;
     this.set(job, { ...record, status: 'running', stage, attempt: record.attempt + 1 });
-    this.changed(job.list);
+    const isStored = this.changed(job.list);
 
     let outcome: TaskOutcome = { kind: 'needs-action' };
     try {
       if (job.tidied) await job.tidied;
+      // A crash would bring it back as one that never began, whatever it had done.
+      if (leavesTraces(executor) && !(await isStored)) await this.write(job.list);
       outcome = await executor.run(this.contextOf(job, run));
     } catch (error) {
       if (job.list === this.list) log.warn(`[tasks] ${record.kind} failed`, error);
@@ -423,11 +425,16 @@ export class TaskService implements TaskCenter {
     job.view = undefined;
   }
 
-  private changed(list: JobList): void {
-    if (list !== this.list) return;
+  /** Once its write has ended: whether the change is on disk, and the list still the present one. */
+  private changed(list: JobList): Promise<boolean> {
+    if (list !== this.list) return Promise.resolve(false);
     // First the write: whoever hears the news may withdraw the list. One that fails is made good by the next.
-    this.write(list).catch(() => undefined);
+    const isStored = this.write(list).then(
+      () => list === this.list,
+      () => false,
+    );
     this.publish();
+    return isStored;
   }
 
   /** Stores the list as it is now, after all earlier writes. */
@@ -467,6 +474,11 @@ export class TaskService implements TaskCenter {
   private now(): Date {
     return this.options.now?.() ?? new Date();
   }
+}
+
+/** Whether a run of this kind leaves anything that a later start asks about or clears away. */
+function leavesTraces({ checkResult, discard, onLoaded }: TaskExecutor): boolean {
+  return [checkResult, discard, onLoaded].some(Boolean);
 }
 
 /** Until all have settled, however, or the time is over. */

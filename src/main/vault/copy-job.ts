@@ -1,7 +1,7 @@
 /** The job that writes a decrypted copy of an asset: the same for an export, a work copy and one to be opened. */
 import { windowsPath } from '@corvel/windows-files';
 import type { VaultCopyCheck, VaultCopyResult } from '#shared/vault';
-import { failed, refuse } from '../results';
+import { failed } from '../results';
 import { driveOnceOpen } from '../space/drive-once-open';
 import {
   executorOf,
@@ -50,14 +50,19 @@ export function fileExists(path: string): Promise<boolean> {
 
 /** Submits the job and waits until it stops. */
 export async function copyViaTasks(
-  { tasks }: CopyJobDeps,
+  { tasks, vault }: CopyJobDeps,
   kind: CopyKind,
   intent: VaultCopyIntent,
 ): Promise<VaultCopyResult> {
+  const library = libraryOfJob(vault, intent);
+  if (!library) return failed('not-ready');
   const id = await tasks.submit({ kind, name: windowsPath.basename(intent.path), intent });
   const job = id === null ? null : await tasks.wait(id);
   if (job?.status === 'completed' || job?.status === 'unknown') return { state: job.status };
-  return failed(job?.status === 'needs-action' ? await takeFailure(tasks, job, TOLD) : 'not-ready');
+  if (id !== null && job?.status !== 'needs-action') return failed('not-ready');
+  const failure = job ? await takeFailure(tasks, job, TOLD) : 'io-failed';
+  // Without the card no job can be recorded either.
+  return failed(failure === 'io-failed' && (await vault.hasClosed(library)) ? 'not-ready' : failure);
 }
 
 /** Only reads. "not-ready" also without a target, and when the vault closes before the file is read through. */
@@ -127,11 +132,7 @@ async function runCopyTask(
     return copyContentTo(library, assetId, path, { owner: context.id, onProgress, shouldStop });
   };
   onProgress(0);
-  // Only a job that is on the disk as started has its leftover looked for after a crash.
-  const result = await context.saveCheckpoint(null).then(
-    () => (shouldStop() ? null : context.card(copy)),
-    () => refuse('io-failed'),
-  );
+  const result = await context.card(copy);
 
   if (result?.ok) {
     context.progress('decrypting', result.size, result.size);
