@@ -190,6 +190,10 @@ describe('a lost card', () => {
 
     card.pull();
     expect(await host.lossState()).toEqual({ kind: 'reportable' });
+    for (const path of ['/card-bindings/me', '/card-loss']) {
+      server.fault({ path, how: 'cut-before' });
+      expect(await host.lossReport()).toEqual(refused('unreachable'));
+    }
     server.fault({ path: '/card-loss/report', how: 'cut-after' });
     expect(await host.lossReport()).toEqual(refused('unreachable'));
     expect(await host.lossReport()).toEqual(refused('already-lost'));

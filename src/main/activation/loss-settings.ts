@@ -12,7 +12,7 @@ export interface LossSettingsDeps {
   passwordProof(password: string): Promise<string>;
 }
 
-type Whereabouts = { kind: 'none' | 'unknown' } | { kind: 'lost' | 'present' | 'reportable'; cardId: string };
+type Whereabouts = { kind: 'none' } | { kind: 'lost' | 'present' | 'reportable'; cardId: string };
 
 const NOT_READY = { ok: false, reason: 'not-ready' } as const;
 
@@ -27,15 +27,11 @@ export function lossSettings({
   'lossState' | 'lossReport' | 'lossRecoverSms' | 'lossRecover' | 'accountCard'
 > {
   async function whereabouts(): Promise<Whereabouts> {
-    try {
-      const cardId = await boundCardId();
-      if (cardId === null) return { kind: 'none' };
-      if (await loss.isLost(cardId)) return { kind: 'lost', cardId };
-      const present = (await presentCardId().catch(() => null)) === cardId;
-      return { kind: present ? 'present' : 'reportable', cardId };
-    } catch {
-      return { kind: 'unknown' };
-    }
+    const cardId = await boundCardId();
+    if (cardId === null) return { kind: 'none' };
+    if (await loss.isLost(cardId)) return { kind: 'lost', cardId };
+    const present = (await presentCardId().catch(() => null)) === cardId;
+    return { kind: present ? 'present' : 'reportable', cardId };
   }
 
   async function report(): Promise<LossResult> {
@@ -60,7 +56,11 @@ export function lossSettings({
   }
 
   return {
-    lossState: async (): Promise<CardLossView> => ({ kind: (await whereabouts()).kind }),
+    lossState: () =>
+      whereabouts().then(
+        ({ kind }): CardLossView => ({ kind }),
+        () => ({ kind: 'unknown' }),
+      ),
     lossReport: () => report().catch(lossFailure),
     lossRecoverSms: () => sendSms().catch(lossFailure),
     lossRecover: (smsCode, password) => recover(smsCode, password).catch(lossFailure),

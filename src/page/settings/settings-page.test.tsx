@@ -307,6 +307,22 @@ describe('a lost card', () => {
     expect([there('lost-report-start'), there('lost-report-confirm')]).toEqual([true, false]);
   });
 
+  it('is found reported at the second press, when the first one’s answer got lost', async () => {
+    await show('loss', NO_CARD, {
+      'settings.lossState': () => ({ kind: 'reportable' }),
+      'settings.lossReport': () => ({ ok: false, reason: 'unreachable' }),
+    });
+    await press('lost-report-start');
+    await press('lost-report-confirm');
+    expect(says('settings.rpin.error.unreachable')).toBe(true);
+    bridge.answer({
+      'settings.lossState': () => ({ kind: 'lost' }),
+      'settings.lossReport': () => ({ ok: false, reason: 'already-lost' }),
+    });
+    await press('lost-report-confirm');
+    expect([there('lost-report-done'), there('lost-recover-start')]).toEqual([true, true]);
+  });
+
   it.each([
     [VERIFIED, false, 'datarecovery.adopt.done'],
     [VERIFIED, true, 'datarecovery.adopt.failed'],

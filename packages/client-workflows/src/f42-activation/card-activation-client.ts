@@ -119,7 +119,7 @@ export class CardActivationClient {
   async requestUnlockSmsCode(cardId: string): Promise<{ cooldownSec: number }> {
     const request = { method: 'POST', path: '/card-unlock/sms-code', body: { cardId } };
     const reply = await this.frame.ask('card-unlock-owner', request, SERVER_FAILED);
-    return { cooldownSec: reply.number('cooldownSec') };
+    return { cooldownSec: reply.cooldownSec() };
   }
 
   async unlockCard(

@@ -43,9 +43,7 @@ export class CardLossClient {
   }
 
   async requestRecoverSmsCode(cardId: string): Promise<{ cooldownSec: number }> {
-    return {
-      cooldownSec: (await this.post('/card-loss/recover/sms-code', { cardId })).number('cooldownSec'),
-    };
+    return { cooldownSec: (await this.post('/card-loss/recover/sms-code', { cardId })).cooldownSec() };
   }
 
   async recover(
@@ -59,9 +57,7 @@ export class CardLossClient {
 
   /** A code of its own, for the replacement of a lost card's keys. */
   async requestSmsFactorSmsCode(cardId: string): Promise<{ cooldownSec: number }> {
-    return {
-      cooldownSec: (await this.post('/card-loss/sms-factor/sms-code', { cardId })).number('cooldownSec'),
-    };
+    return { cooldownSec: (await this.post('/card-loss/sms-factor/sms-code', { cardId })).cooldownSec() };
   }
 
   async verifySmsFactor(cardId: string, smsCode: string): Promise<Readonly<Record<string, unknown>>> {

@@ -86,7 +86,7 @@ export class PcUnbinding {
       { method: 'POST', path, body: { cardId } },
       F44_DEFAULT_CODE,
     );
-    return { cooldownSec: reply.number('cooldownSec') };
+    return { cooldownSec: reply.cooldownSec() };
   }
 
   async unbindOther(cardId: string, handle: string, smsCode: string): Promise<PcUnbound> {

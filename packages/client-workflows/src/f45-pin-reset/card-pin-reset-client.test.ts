@@ -7,6 +7,7 @@ import {
 } from './card-pin-reset-client';
 
 const OUTCOME = 'POST /pin-reset/reset-outcome';
+const COMPLETE = 'POST /pin-reset/forced-modify/complete';
 const REPORTED = answer({ resetOperationState: 'done', forcedModifyPending: true });
 const [FIRST, SECOND] = ['11112222', '33334444'];
 
@@ -19,7 +20,7 @@ function setUp() {
       sabHex: '',
     }),
     [OUTCOME]: REPORTED,
-    'POST /pin-reset/forced-modify/complete': answer({ forcedModifyPending: false }),
+    [COMPLETE]: answer({ forcedModifyPending: false }),
     '*': refusal(503),
   });
   const state = { pin: FACTORY, loggedIn: false, wrongTries: 0 };
@@ -107,6 +108,23 @@ it('reports a success later that could not be reported at once', async () => {
     resetOperationState: 'done',
     forcedModifyPending: true,
   });
+});
+
+it('ends the change although the server takes the late report no more', async () => {
+  const { client, script, reset, names } = setUp();
+  script[OUTCOME] = refusal(503);
+  await reset();
+  await expect(client.completeForcedModify('card', FIRST)).rejects.toMatchObject({ status: 503 });
+  script[OUTCOME] = refusal(409);
+  expect(await client.completeForcedModify('card', FIRST)).toMatchObject({ forcedModifyCompleted: true });
+  expect(names().slice(-2)).toEqual([OUTCOME, COMPLETE]);
+  expect(await client.resumePendingResetOperation('card')).toBeNull();
+});
+
+it.each([{}, { cooldownSec: null }])('takes the usual wait between two codes from %j', async (sent) => {
+  const { client, script } = setUp();
+  script['POST /pin-reset/sms-code'] = answer({ smsChallengeId: 'challenge', ...sent });
+  expect(await client.requestResetSmsCode('card')).toEqual({ smsChallengeId: 'challenge', cooldownSec: 60 });
 });
 
 it('changes a PIN without the server, and allows no work where the server does not say so', async () => {

@@ -89,7 +89,7 @@ export class CardPinResetClient {
 
   async requestResetSmsCode(cardId: string): Promise<{ smsChallengeId: string; cooldownSec: number }> {
     const reply = await this.post('/pin-reset/sms-code', { cardId }, UNREACHABLE);
-    return { smsChallengeId: reply.text('smsChallengeId'), cooldownSec: reply.number('cooldownSec') };
+    return { smsChallengeId: reply.text('smsChallengeId'), cooldownSec: reply.cooldownSec() };
   }
 
   /** Succeeds once the card has the factory PIN, whether or not the server could be told. */
@@ -154,13 +154,19 @@ export class CardPinResetClient {
     if (!validatePinFormat(newPin)) throw new F45Error('F45_PIN_FORMAT_INVALID', 0);
     await this.replaceResetPin(cardId, newPin);
     const journal = this.journals.getByCardId(cardId);
-    if (journal?.phase === 'native-success-before-outcome-post') await this.reportSuccess(journal);
+    if (journal?.phase === 'native-success-before-outcome-post') {
+      await this.reportSuccess(journal).catch((error: unknown) => {
+        // Refused once, it always will be: the card has its new PIN, and that can still be told.
+        if (!(error instanceof F45Error) || error.status >= 500) throw error;
+      });
+    }
     const reply = await this.post(
       '/pin-reset/forced-modify/complete',
       { cardId },
       'F45_FORCED_MODIFY_PENDING',
     );
     this.knownPins.delete(cardId);
+    this.journals.clear(cardId);
     return { cardId, ok: true, forcedModifyCompleted: reply.fields.forcedModifyPending === false };
   }
 

@@ -1,6 +1,7 @@
 import { isLine } from '@corvel/contract';
 
 const LONGEST_TEXT = 8192;
+const USUAL_COOLDOWN_SEC = 60;
 
 /** A record in an answer of the server. A field that isn't what it should be fails like a refused request. */
 export class Reply {
@@ -30,6 +31,12 @@ export class Reply {
     const value = this.fields[name];
     if (typeof value !== 'number') throw this.unreadable(name);
     return value;
+  }
+
+  /** How long to wait before another SMS code may be asked for. */
+  cooldownSec(): number {
+    const { cooldownSec } = this.fields;
+    return typeof cooldownSec === 'number' ? cooldownSec : USUAL_COOLDOWN_SEC;
   }
 
   record(name: string): Reply {

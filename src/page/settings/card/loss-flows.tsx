@@ -41,10 +41,16 @@ function useLossFlow(possible: boolean, onDone: () => void) {
   return { begun, finish, sms, step: { busy, error, onStart: () => setBegun(true), onCancel } };
 }
 
+/** A card that has been lost since the page looked is what was asked for: an earlier answer may have got lost. */
+async function reportLost(): Promise<LossResult> {
+  const answer = await cvlClient.cardLoss.report();
+  return !answer.ok && answer.reason === 'already-lost' ? { ok: true } : answer;
+}
+
 export function LossReport({ state, done, onDone }: LossFlowProps) {
   const { begun, finish, step } = useLossFlow(state?.kind === 'reportable', onDone);
   const view = (phase: LossReportPhase) => (
-    <LossReportSection {...step} phase={phase} onConfirm={() => finish(cvlClient.cardLoss.report)} />
+    <LossReportSection {...step} phase={phase} onConfirm={() => finish(reportLost)} />
   );
   if (done) return view('done');
   switch (state?.kind) {
