@@ -191,7 +191,10 @@ it('moves to a replacement card by keyboard, from the application to the verifie
 
 it('begins the preview on the page that its flag names, with no way out', async () => {
   await start({ server: false, card: 'none', env: { CVL_UI05_PREVIEW: 'connect' } });
-  await MOUSE.press('activation-back-intro');
-  await see('activation-start');
+  // The two buttons lie over each other, and a double click must press only the first.
+  await client.page.getByTestId('activation-back-intro').dblclick();
+  await see('activation-intro');
   expect(await client.page.getByTestId('activation-later').count()).toBe(0);
+  await client.page.getByTestId('activation-start').dblclick();
+  await see('activation-connect');
 });

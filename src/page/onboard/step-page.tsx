@@ -69,11 +69,18 @@ export function StepPage({
   );
 }
 
-export const MainAction = (props: ButtonProps) => <Button autoFocus variant="filled" size="lg" {...props} />;
+/** Leads to another page, where the second click of a double click would press whatever has come under the pointer. */
+const StepButton = ({ onClick, ...rest }: ButtonProps) => (
+  <Button {...rest} onClick={(event) => event.detail < 2 && onClick?.(event)} />
+);
 
-export const OtherAction = (props: ButtonProps) => <Button variant="outline" size="lg" {...props} />;
+export const MainAction = (props: ButtonProps) => (
+  <StepButton autoFocus variant="filled" size="lg" {...props} />
+);
 
-export const WayBack = (props: ButtonProps) => <Button className="cvl-step__way-back" {...props} />;
+export const OtherAction = (props: ButtonProps) => <StepButton variant="outline" size="lg" {...props} />;
+
+export const WayBack = (props: ButtonProps) => <StepButton className="cvl-step__way-back" {...props} />;
 
 interface StatusLineProps extends ComponentProps<'div'> {
   text: string;
