@@ -14,4 +14,8 @@ for (const [name, command] of steps) {
   console.log(`Checking ${name}…`);
   if (!run('npx', ['--no-install', ...command])) process.exit(1);
 }
-process.exit(run('npx', ['--no-install', 'vitest', 'run', ...process.argv.slice(2)]) ? 0 : 1);
+// The others drive the whole client through what only Linux has, and would work in the user's own data folder.
+const projects = process.platform === 'win32' ? ['--project', 'unit'] : [];
+const passed = run('npx', ['--no-install', 'vitest', 'run', ...projects, ...process.argv.slice(2)]);
+if (projects.length > 0) console.log('The tests of the whole client need Linux: they were not run.');
+process.exit(passed ? 0 : 1);

@@ -55,6 +55,9 @@ afterEach(() => {
   fs.rmSync(folder, { recursive: true, force: true });
 });
 
+/** Windows allows no line end in a name. */
+const TWO_LINES = process.platform === 'win32' ? 'two lines' : 'two\nlines';
+
 it('gives back folders, times and every byte after a close without the card', async () => {
   const bytes = Buffer.concat([
     randomBytes(2 ** 20),
@@ -63,8 +66,8 @@ it('gives back folders, times and every byte after a close without the card', as
     Buffer.alloc(2 ** 20),
   ]);
   fs.mkdirSync(inDrive('a/empty'), { recursive: true });
-  fs.writeFileSync(inDrive('a/two\nlines'), bytes);
-  fs.utimesSync(inDrive('a/two\nlines'), 1000, 1000);
+  fs.writeFileSync(inDrive(`a/${TWO_LINES}`), bytes);
+  fs.utimesSync(inDrive(`a/${TWO_LINES}`), 1000, 1000);
   fs.writeFileSync(inDrive('nothing'), '');
   card.pull();
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(refused(2));
@@ -82,12 +85,12 @@ it('gives back folders, times and every byte after a close without the card', as
   await mount();
   expect(fs.readdirSync(inDrive(''), { recursive: true }).sort()).toEqual([
     'a',
-    'a/empty',
-    'a/two\nlines',
+    join('a', 'empty'),
+    join('a', TWO_LINES),
     'nothing',
   ]);
-  expect(fs.readFileSync(inDrive('a/two\nlines')).equals(bytes)).toBe(true);
-  expect(fs.statSync(inDrive('a/two\nlines')).mtimeMs).toBe(1_000_000);
+  expect(fs.readFileSync(inDrive(`a/${TWO_LINES}`)).equals(bytes)).toBe(true);
+  expect(fs.statSync(inDrive(`a/${TWO_LINES}`)).mtimeMs).toBe(1_000_000);
 });
 
 it("shows another card's file as a raw volume, and leaves it as it is", async () => {

@@ -14,7 +14,8 @@ it('follows what is written, moved and removed below a folder', async () => {
   mkdirSync(at('a/b'), { recursive: true });
   writeFileSync(at('a/b/one'), '123');
   writeFileSync(at('sparse'), '');
-  truncateSync(at('sparse'), 1024 ** 3);
+  // Windows would keep room for it all.
+  if (process.platform !== 'win32') truncateSync(at('sparse'), 1024 ** 3);
   expect(usedBytesOf('M', folder)).toBe(3);
 
   writeFileSync(at('a/b/one'), '12345');

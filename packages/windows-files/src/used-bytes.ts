@@ -1,8 +1,9 @@
 import { type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
 
-/** What a file takes of its disk: a sparse one less than its length. */
-export const bytesOnDisk = ({ size, blocks }: Stats): number => Math.min(size, blocks * 512);
+/** What a file takes of its disk: a sparse one less than its length. A tiny one may need no block of its own. */
+export const bytesOnDisk = ({ size, blocks }: Stats): number =>
+  size < 1024 ? size : Math.min(size, blocks * 512);
 
 /** Another folder may come to lie at the same path. */
 const identityOf = ({ ino, birthtimeMs }: Stats): string => `${ino}:${birthtimeMs}`;

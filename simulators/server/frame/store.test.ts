@@ -69,7 +69,7 @@ it('makes all changes of a transaction or none', () => {
 });
 
 it('writes a change alone, however much is stored, and drops outdated ones at a start', () => {
-  const { notes } = openNotes();
+  const { store, notes } = openNotes();
   const log = join(folder, 'records.log');
   const grownBy = (work: () => void) => {
     const before = statSync(log).size;
@@ -83,6 +83,7 @@ it('writes a change alone, however much is stored, and drops outdated ones at a 
   expect(grownBy(change)).toBe(few);
   for (let n = 0; n < 9000; n++) change();
   const whole = statSync(log).size;
+  store.close();
   expect(openNotes().notes.size).toBe(2999);
   expect(statSync(log).size).toBeLessThan(whole / 3);
   expect(openNotes().notes.get('n1')).toEqual({ owner: 'li', text: 'changed' });

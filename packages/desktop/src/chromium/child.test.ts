@@ -25,7 +25,7 @@ function start(script: string) {
 
 it('exchanges bytes and 64-bit integers, and gives the child its own environment only', async () => {
   const { child, exit } = start(`process.on('message', (message) => {
-    process.send({ ...message, seen: [process.env.GREETING, process.env.PATH, process.title] }, () => process.exit(0));
+    process.send({ ...message, seen: [process.env.GREETING, process.env.VITEST, process.title] }, () => process.exit(0));
   })`);
   const answer = new Promise((done) => child.onMessage(done));
   child.post({ data: new Uint8Array([0, 255]), size: 2n ** 40n, none: null });
@@ -33,7 +33,8 @@ it('exchanges bytes and 64-bit integers, and gives the child its own environment
     data: new Uint8Array([0, 255]),
     size: 2n ** 40n,
     none: null,
-    seen: ['hello', undefined, 'cvl-test'],
+    // On Windows the title is the terminal's.
+    seen: ['hello', undefined, process.platform === 'win32' ? expect.any(String) : 'cvl-test'],
   });
   expect(await exit).toBe(0);
   // Nobody is there any more, which is no failure.

@@ -63,7 +63,7 @@ export async function openChooser({ kind, path = '' }: FileQuestion, documents: 
 
 function pathOf(text: string, folder: string): string {
   try {
-    return toNative(text);
+    return resolve(folder, toNative(text));
   } catch {
     // It names no drive.
     return resolve(folder, text.replace(/^~(?=\/|$)/, homedir));
