@@ -156,7 +156,7 @@ export class CardPinResetClient {
     const journal = this.journals.getByCardId(cardId);
     if (journal?.phase === 'native-success-before-outcome-post') {
       await this.reportSuccess(journal).catch((error: unknown) => {
-        // Refused once, it always will be: the card has its new PIN, and that can still be told.
+        // A refusal, say of a report that comes too late, keeps nobody from telling that the card has its new PIN.
         if (!(error instanceof F45Error) || error.status >= 500) throw error;
       });
     }
