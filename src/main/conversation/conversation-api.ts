@@ -37,10 +37,10 @@ export abstract class ConversationApi extends ServerApiClient {
     }));
   }
 
-  /** Whether something ever arrived. Only the service itself may say no: a gateway's 404 has no code. */
+  /** Whether something ever arrived. Only the service itself may say no. */
   protected lookUp<T>(path: string, parse: (answer: Fields) => T): Answer<T> {
     return this.call('GET', path, null, false, (json) => parse(recordOf(json)), false, {
-      reasonOf: (status, code) => (status === 404 && !isServerCode(code) ? 'failed' : undefined),
+      reasonOf: (status, code) => (isGatewayNotFound(status, code) ? 'failed' : undefined),
     });
   }
 
@@ -59,6 +59,11 @@ export abstract class ConversationApi extends ServerApiClient {
       reasonOf: (status) => (status === 502 || status === 504 ? 'unknown' : undefined),
     });
   }
+}
+
+/** A 404 without a code doesn't come from the service, and says nothing of what was asked for. */
+export function isGatewayNotFound(status: number, code: unknown): boolean {
+  return status === 404 && !isServerCode(code);
 }
 
 /** A path of the service, with its values percent-encoded. */

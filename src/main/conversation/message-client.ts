@@ -1,4 +1,4 @@
-import { answerField, isCount, isToken, recordOf } from '@corvel/contract';
+import { answerField, isCount, isToken, recordOf, type ServerApiReason } from '@corvel/contract';
 import type { MessageKind } from '#shared/conversation';
 import { MIB } from '#shared/storage-sizes';
 import {
@@ -6,6 +6,7 @@ import {
   api,
   ConversationApi,
   type Fields,
+  isGatewayNotFound,
   listOf,
   PAGE_LIMIT,
   type SyncPage,
@@ -80,7 +81,7 @@ export class MessageClient extends ConversationApi {
     const from = 'afterSeq' in bound ? `afterSeq=${bound.afterSeq}` : `beforeSeq=${bound.beforeSeq}`;
     const path = api`/conversations/${conversationId}/messages?limit=${limit}`;
     const pageOf = ({ messages, hasMore, lastSeq }: Fields) => ({
-      messages: listOf(messages).map(messageOf),
+      messages: listOf(messages).map(this.messageOf),
       hasMore: hasMore === true,
       lastSeq: countOr0(lastSeq),
     });
@@ -91,13 +92,13 @@ export class MessageClient extends ConversationApi {
   sendText(conversationId: string, input: MessageInput): Answer<ServerMessage> {
     return this.signed('POST', api`/conversations/${conversationId}/messages`, input, (answer) => {
       if (!answer.outcome) throw new Error('bad send response');
-      return messageOf(recordOf(answer.message));
+      return this.messageOf(recordOf(answer.message));
     });
   }
 
   byClientId(conversationId: string, clientMessageId: string): Answer<ServerMessage> {
     const path = api`/conversations/${conversationId}/messages/by-client-id/${clientMessageId}`;
-    return this.lookUp(path, ({ message }) => messageOf(recordOf(message)));
+    return this.read(path, ({ message }) => this.messageOf(recordOf(message)));
   }
 
   confirmDelivered(conversationId: string, upToSeq: number): Answer<ConversationSummary> {
@@ -154,6 +155,29 @@ export class MessageClient extends ConversationApi {
       uploadedChunks: (uploadedChunks as unknown[]).filter(isCount),
     }));
   }
+
+  protected override reasonOf(status: number, code: unknown): ServerApiReason {
+    return isGatewayNotFound(status, code) ? 'failed' : super.reasonOf(status, code);
+  }
+
+  /** What its sender has chosen is read leniently: one odd message must not cost the whole page. */
+  private readonly messageOf = (record: Fields): ServerMessage => {
+    const senderUserId = answerField(record, 'senderUserId', isToken);
+    return {
+      seq: answerField(record, 'seq', isCount),
+      messageId: answerField(record, 'messageId', isToken),
+      // The message only opens under its sender's id, so the service can't give it to another.
+      fromMe: senderUserId === this.options.session()?.userId,
+      senderUserId,
+      clientMessageId: textOrNull(record.clientMessageId) ?? '',
+      createdAt: answerField(record, 'createdAt', isToken),
+      kind: record.kind === 'file' ? 'file' : 'text',
+      suite: tokenOrNull(record.suite),
+      keyId: tokenOrNull(record.keyId),
+      ciphertext: textOrNull(record.ciphertext) ?? '',
+      attachmentId: tokenOrNull(record.attachmentId),
+    };
+  };
 }
 
 export function isChunkSize(value: unknown): value is number {
@@ -177,22 +201,5 @@ function summaryOf(record: Fields): ConversationSummary {
     lastMessageAt: tokenOrNull(record.lastMessageAt),
     myDeliveredUpToSeq: countOr0(record.myDeliveredUpToSeq),
     peerDeliveredUpToSeq: countOr0(record.peerDeliveredUpToSeq),
-  };
-}
-
-/** What its sender has chosen is read leniently: one odd message must not cost the whole page. */
-function messageOf(record: Fields): ServerMessage {
-  return {
-    seq: answerField(record, 'seq', isCount),
-    messageId: answerField(record, 'messageId', isToken),
-    fromMe: record.fromMe === true,
-    senderUserId: answerField(record, 'senderUserId', isToken),
-    clientMessageId: textOrNull(record.clientMessageId) ?? '',
-    createdAt: answerField(record, 'createdAt', isToken),
-    kind: record.kind === 'file' ? 'file' : 'text',
-    suite: tokenOrNull(record.suite),
-    keyId: tokenOrNull(record.keyId),
-    ciphertext: textOrNull(record.ciphertext) ?? '',
-    attachmentId: tokenOrNull(record.attachmentId),
   };
 }

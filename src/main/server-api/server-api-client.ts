@@ -64,7 +64,7 @@ interface Answer {
 export abstract class ServerApiClient {
   private readonly baseUrl: string;
 
-  constructor(private readonly options: ServerApiClientOptions) {
+  constructor(protected readonly options: ServerApiClientOptions) {
     this.baseUrl = options.baseUrl.replace(/\/+$/, '');
   }
 
