@@ -2,6 +2,8 @@ import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { toNative, windowsPath } from '@corvel/windows-files';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { MIB } from '#shared/storage-sizes';
+import { MessageStore } from '../../src/main/conversation/message-store';
+import { GmKeyError } from '../../src/main/gm/key-error';
 import { EPOCH_MAX_AGE_MS } from '../../src/main/gm/message-seal';
 import { cipherSizeOf } from '../../src/main/gm/object-format';
 import { eventually } from '../client/eventually';
@@ -110,17 +112,31 @@ describe('receiving', () => {
     expect(deliveredTo(wu)).toBe(1);
   });
 
-  it.each([
-    ['GET', '/conversations'],
-    ['GET', MESSAGES],
-    ['POST', '/conversations/*/delivered'],
-  ])('takes a message in by itself although %s %s fails after its frame', async (method, path) => {
+  const refuse = (method: string, path: string) => () => server.fault({ method, path, how: { status: 503 } });
+  it.each<[string, () => unknown]>([
+    ['the list', refuse('GET', '/conversations')],
+    ['its page', refuse('GET', MESSAGES)],
+    ['its confirmation', refuse('POST', '/conversations/*/delivered')],
+    ['the card', () => vi.spyOn(MessageStore.prototype, 'put').mockRejectedValueOnce(new GmKeyError('card'))],
+  ])('takes a message in by itself although %s fails after its frame', async (_what, spoil) => {
     const syncs = watchRequests(server, 'GET', /conversations$/);
     await li.say(id, 'told once');
-    server.fault({ method, path, how: { status: 503 } });
+    spoil();
     wu.run.conversations.push!.start();
     await eventually(() => expect(deliveredTo(wu)).toBe(1));
     expect(syncs().length).toBeGreaterThan(1);
+  });
+
+  it("shows the other person's text as theirs, whatever the service says", async () => {
+    await li.say(id, 'from Li');
+    const { fetch } = globalThis;
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+      const answer = await fetch(url, init);
+      if (!String(url).includes('/messages')) return answer;
+      return new Response((await answer.text()).replace('"fromMe":false', '"fromMe":true'));
+    });
+    await wu.sync();
+    expect((await wu.page(id)).items).toMatchObject([{ text: 'from Li', fromMe: false }]);
   });
 
   it('stores what arrives together with one write, and turns its pages', async () => {

@@ -7,7 +7,7 @@ import type { MessageSends } from './message-sends';
 
 export interface InboxSyncDeps {
   client: Pick<MessageClient, 'summaries' | 'messages' | 'confirmDelivered'>;
-  mailboxes: Pick<Mailboxes, 'current' | 'desk'>;
+  mailboxes: Pick<Mailboxes, 'current' | 'desk' | 'hasCard'>;
   sends: Pick<MessageSends, 'settle'>;
   onChange(): void;
 }
@@ -45,6 +45,8 @@ export class InboxSync {
     if (hasNews || hasDecrypted) onChange();
 
     await Promise.all(saves);
+    // Without a verified card they wait for it, and no further try would help.
+    mailbox.isBehind ||= mailboxes.hasCard() && threads.some(({ inbox }) => inbox.size > 0);
     for (const thread of threads) if (isCurrent()) await this.confirm(mailbox, thread);
   }
 

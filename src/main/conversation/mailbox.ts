@@ -29,7 +29,7 @@ export interface Thread {
 /** All that the message service holds for one signed-in account, in memory alone. */
 export class Mailbox {
   cursor = '';
-  /** A request of the last sync has failed. */
+  /** A request of the last sync has failed, or the card has over what it brought. */
   isBehind = false;
   /** By conversation id. */
   readonly threads = new Map<string, Thread>();
@@ -111,6 +111,10 @@ export class Mailboxes {
       this.lastDesk = null;
     }
     return this.mailbox;
+  }
+
+  hasCard(): boolean {
+    return this.deps.gm() !== null;
   }
 
   /** Null without a verified card, or while its area can't be opened. */
