@@ -133,6 +133,13 @@ describe('sending', () => {
     expect((await wu.lastFile(id)).equals(bytes)).toBe(true);
   });
 
+  it("keeps what it has uploaded over a gateway's 404", async () => {
+    const puts = chunksOf('PUT');
+    server.fault({ method: 'PUT', path: CHUNK, call: 2, how: { status: 404 } });
+    expect(await li.sendFile(id, li.newFile(SIZE).path)).toEqual(failed('failed'));
+    expect([await li.press('resume'), puts()]).toEqual(['completed', [0, 1, 1, 2]]);
+  });
+
   it.each([
     ['has dropped the upload', () => server.world.attachments.drop(lastAttachment())],
     ['misses a chunk', () => rmSync(server.world.attachments.pathOf(lastAttachment(), 0))],
@@ -159,7 +166,7 @@ describe('sending', () => {
         li.card.pull();
         li.lock();
       });
-      expect(await li.sendFile(id, path)).toEqual(failed('not-ready'));
+      expect(await li.sendFile(id, path)).toMatchObject({ state: 'unknown' });
       li.card.insert();
       await li.unlock();
       await eventually(async () => expect(await li.pending(id)).toMatchObject([{ state: 'task-unknown' }]));
@@ -252,6 +259,14 @@ describe('saving', () => {
     expect([await wu.press('resume'), beside(path)]).toEqual(['paused paused-decrypting', []]);
     expect(await wu.press('resume')).toBe('completed');
     expect([gets(), bytesAt(path).equals(bytes)]).toEqual([[0, 1, 2], true]);
+  });
+
+  it("doesn't call a file gone over a gateway's 404", async () => {
+    await receive();
+    const gets = chunksOf('GET');
+    server.fault({ method: 'GET', path: CHUNK, call: 2, how: { status: 404 } });
+    expect(await wu.save(id, 1, wu.newPath())).toEqual(failed('network'));
+    expect([await wu.press('resume'), gets()]).toEqual(['completed', [0, 1, 1, 2]]);
   });
 
   it.each(['downloading', 'decrypting'] as const)('leaves nothing when cancelled while %s', async (stage) => {

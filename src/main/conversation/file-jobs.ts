@@ -1,7 +1,6 @@
 import type { ServerApiReason } from '@corvel/contract';
 import { FILE_MAX_BYTES } from '#shared/conversation';
-import type { TaskView } from '#shared/tasks';
-import type { TaskCenter, TaskContext, TaskOutcome, TaskReason, TaskSubmission } from '../task/task-executor';
+import type { TaskCenter, TaskContext, TaskOutcome, TaskReason } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
 import { type NetworkTimes, NetworkWait } from '../transfer/network-wait';
 import { isUnreachable, stopOutcome } from '../transfer/outcomes';
@@ -31,12 +30,6 @@ export function inspectForSend(path: string, { spaceMount }: Pick<FileJobDeps, '
 }
 
 export type Jobs = Pick<TaskCenter, 'submit' | 'wait' | 'control'>;
-
-/** The job's view once it has stopped; null when it was refused, or its list has gone. */
-export async function submitAndWait(tasks: Jobs, submission: TaskSubmission): Promise<TaskView | null> {
-  const id = await tasks.submit(submission);
-  return id === null ? null : tasks.wait(id);
-}
 
 /**
  * One chunk's request, made again until the service answers. Without a value the job stops: it was asked to, the

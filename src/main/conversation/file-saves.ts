@@ -13,7 +13,7 @@ import { newToken } from '../new-token';
 import type { Pickers } from '../pickers';
 import { failed } from '../results';
 import { locateTarget } from '../vault/import-source';
-import { type FileJobDeps, type Jobs, submitAndWait } from './file-jobs';
+import type { FileJobDeps, Jobs } from './file-jobs';
 import type { ConvSaveFileIntent } from './save-file-job';
 import { isSameScope, type ScopeOf } from './scope';
 
@@ -106,8 +106,10 @@ export class FileSaves {
     return failed(final ?? 'io-failed');
   }
 
-  private run(name: string, wish: Omit<ConvSaveFileIntent, 'tmpKey'>) {
+  /** The job's view once it has stopped; null when it was refused, or its list has gone. */
+  private async run(name: string, wish: Omit<ConvSaveFileIntent, 'tmpKey'>) {
     const intent: ConvSaveFileIntent = { ...wish, tmpKey: `recv-task-${randomBytes(8).toString('hex')}.c` };
-    return submitAndWait(this.deps.tasks, { kind: 'conv-save-file', name, intent });
+    const id = await this.deps.tasks.submit({ kind: 'conv-save-file', name, intent });
+    return id && this.deps.tasks.wait(id);
   }
 }

@@ -12,7 +12,7 @@ import { newToken } from '../new-token';
 import type { Pickers } from '../pickers';
 import { failed } from '../results';
 import { isSameFile } from '../vault/import-source';
-import { type FileJobDeps, inspectForSend, type Jobs, submitAndWait } from './file-jobs';
+import { type FileJobDeps, inspectForSend, type Jobs } from './file-jobs';
 import { perScope, type ScopeOf } from './scope';
 import type { ConvSendFileIntent } from './send-file-job';
 
@@ -96,10 +96,12 @@ export class FileSends {
       size,
       source,
     };
-    const job = await submitAndWait(tasks, { kind: 'conv-send-file', name, intent });
-    if (!job) return failed('not-ready');
+    const id = await tasks.submit({ kind: 'conv-send-file', name, intent });
+    if (id === null && picks === this.picks()) return failed('not-ready');
+    const job = id && (await tasks.wait(id));
+    // Its list has gone with the card. The job is there again when the card is.
+    if (!job || job.status === 'unknown') return { state: 'unknown', clientMessageId };
     if (job.status === 'completed') return { state: 'sent', seq: 0, messageId: '' };
-    if (job.status === 'unknown') return { state: 'unknown', clientMessageId };
     if (job.status !== 'needs-action') return failed('cancelled');
     const final = FINAL_REASONS[job.reason ?? ''];
     if (final) await tasks.control(job.id, 'end');

@@ -312,6 +312,17 @@ describe('a picked file', () => {
     expect(page.bridge.sent('conversation.sendPicked')).toEqual([{ conversationId: 'shen', token: 't' }]);
     expect([released(), shows('conv.file.err.changed')]).toEqual([[], true]);
   });
+
+  it.each([
+    ['not-ready', true],
+    ['failed', false],
+    ['cancelled', false],
+  ] as const)('whose sending ends as %s is to be sent again: %s', async (reason, isAdvised) => {
+    page.bridge.answer({ 'conversation.sendPicked': () => ({ state: 'failed', reason }) });
+    await picking.give(PICKED);
+    await press('add-file-confirm');
+    expect(shows('conv.contacts.op.failed')).toBe(isAdvised);
+  });
 });
 
 it('saves a message once at a time, and the same number of another conversation beside it', async () => {

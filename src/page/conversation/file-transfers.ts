@@ -3,7 +3,9 @@ import type { FilePlace, FileSaveFailure, SendFailure } from '#shared/conversati
 import type { Tell } from '../kit';
 import { Store } from '../lib/store';
 
+/** Of a send without a job. Any other stands in its conversation, and sending anew would send it twice. */
 const SEND_FAILURE_KEYS: Partial<Record<SendFailure, TextKey>> = {
+  'not-ready': 'conv.contacts.op.failed',
   'source-changed': 'conv.file.err.changed',
   'too-large': 'conv.file.err.too-large',
 };
@@ -40,8 +42,8 @@ export class FileTransfers extends Store<TransfersState> {
     this.change({ sends: this.state.sends + 1 });
     const result = await cvlClient.conversation.sendPicked({ conversationId, token }).catch(() => null);
     this.change({ sends: this.state.sends - 1 });
-    if (result?.state === 'failed')
-      this.tell('error', SEND_FAILURE_KEYS[result.reason] ?? 'conv.contacts.op.failed');
+    const failure = result?.state === 'failed' && SEND_FAILURE_KEYS[result.reason];
+    if (failure) this.tell('error', failure);
   }
 
   async saveFile(conversationId: string, seq: number, at: FilePlace): Promise<void> {
