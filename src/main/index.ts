@@ -223,7 +223,7 @@ function compose(): void {
     outliveFaults();
     void removeAtomicLeftovers(app.userDataDir, env.installDir);
 
-    const source = card.real ? 'real card, card states cannot be injected' : 'development source';
+    const source = card.real ? 'card host, card states cannot be injected' : 'development source';
     log.info(`[client] ${source}`);
   }
 }

@@ -8,7 +8,7 @@ const DEFAULTS = {
   CVL_REAL_BACKEND: '1',
   CVL_NATIVE_HOST: '1',
   CVL_SERVER_URL: RELEASE_SERVER_URL,
-  CVL_QORUSER_DLL: 'C:\\Corvel\\resources\\native\\QorUser.mjs',
+  CVL_QORUSER_DLL: 'C:\\Corvel\\resources\\native\\QorUser.dll',
   CVL_WORKSPACE_INSTALL_DIR: 'C:\\Corvel',
 };
 

@@ -61,8 +61,7 @@ export function releaseEnv(
     CVL_REAL_BACKEND: config?.realBackend === false ? '0' : '1',
     CVL_NATIVE_HOST: config?.nativeHost === false ? '0' : '1',
     CVL_SERVER_URL: upgradeOfficialUrl(serverUrl || RELEASE_SERVER_URL).replace(/\/+$/, ''),
-    // The card host loads the library through a module that stands for it.
-    CVL_QORUSER_DLL: windowsPath.join(resourcesDir, 'native', 'QorUser.mjs'),
+    CVL_QORUSER_DLL: windowsPath.join(resourcesDir, 'native', 'QorUser.dll'),
     CVL_WORKSPACE_INSTALL_DIR: installDir,
   };
   return Object.fromEntries(Object.entries(defaults).filter(([name]) => !env[name]));

@@ -5,11 +5,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { FACTORY_PIN } from '@corvel/card-defaults';
 import type { NativeHostReply } from '@corvel/native-card/protocol';
-import { toWindows } from '@corvel/windows-files';
+import { hasLetterTable, toWindows } from '@corvel/windows-files';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { openDesk } from '../../simulators/card/desk';
 import { cardLevers } from '../../simulators/card/levers';
-import { releaseEnv } from '../../src/main/release-config';
 
 const PROGRAM = join(import.meta.dirname, '..', '..', 'dist', 'main', 'native-host.js');
 
@@ -119,11 +118,11 @@ it.each([
   expect(child.exitCode).toBeNull();
 });
 
-it('finds a card through the driver that an installed build names', async () => {
-  const resources = toWindows(join(import.meta.dirname, '..', '..', 'resources'));
-  const { CVL_QORUSER_DLL } = releaseEnv(null, 'C:\\', resources, {});
-  const { call } = startHost({ CVL_QORUSER_DLL: CVL_QORUSER_DLL! });
+it('finds the simulated card, whose drive has a letter on Windows too, where its module is named', async () => {
+  const env = { CVL_QORUSER_DLL: toWindows(join(PROGRAM, '..', 'card-driver.js')) };
+  const { call } = startHost(env);
   expect(await call('QCRDGetCardCnt')).toEqual({ ok: true, value: { cnt: 1 } });
+  expect(hasLetterTable({ platform: 'win32', env })).toBe(true);
 });
 
 it('outlives Ctrl+C in its terminal, but not the main process nor an ordered crash', async () => {
