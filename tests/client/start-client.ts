@@ -98,6 +98,8 @@ export interface Client {
 let built: Promise<unknown> | undefined;
 
 export async function startClient(options: ClientOptions = {}): Promise<Client> {
+  // The variables below would leave it there with the user's own data.
+  if (process.platform === 'win32') throw new Error('a client under test needs Linux');
   built ??= build();
   await built;
   const folders = options.folders ?? newFolders();

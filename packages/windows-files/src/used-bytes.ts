@@ -42,7 +42,7 @@ class UsedBytes {
     private readonly onChange: () => void = () => undefined,
   ) {
     try {
-      // On Windows a watch would hold the folder, which could then not be removed.
+      // On Windows a watch would hold the folder, which could then not be removed: there it is walked each time.
       if (process.platform !== 'win32') {
         this.watcher = watch(folder, { persistent: false }, (_event, name) => this.note(name ?? ''));
         this.watcher.on('error', () => this.stopWatching());

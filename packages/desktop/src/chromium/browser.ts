@@ -127,7 +127,7 @@ export class Browser {
     const args = [
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
-      // From an administrator's terminal on Windows they would start themselves anew, and lose the pipe.
+      // Chrome and Edge that an administrator starts on Windows would start themselves anew, without the pipe.
       '--do-not-de-elevate',
       '--edge-skip-compat-layer-relaunch',
       // Keeps all it learns in memory.
