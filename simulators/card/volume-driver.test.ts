@@ -93,6 +93,18 @@ it('gives back folders, times and every byte after a close without the card', as
   expect(fs.statSync(inDrive(`a/${TWO_LINES}`)).mtimeMs).toBe(1_000_000);
 });
 
+it('opens again while a program still holds a file of the last time, which Windows then keeps', async () => {
+  fs.writeFileSync(inDrive('a'), 'kept');
+  const held = fs.openSync(inDrive('a'), 'r');
+  await driver.QCRDDismountVolume('M', true);
+  expect(await mount()).toEqual(ok);
+  expect(fs.readFileSync(inDrive('a'), 'utf8')).toBe('kept');
+  fs.closeSync(held);
+  await driver.QCRDDismountVolume('M', true);
+  await mount();
+  expect(fs.readdirSync(join(folder, 'mounted'))).toHaveLength(1);
+});
+
 it("shows another card's file as a raw volume, and leaves it as it is", async () => {
   fs.writeFileSync(inDrive('a'), 'kept');
   for (const readable of [false, true]) {

@@ -81,7 +81,8 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
     for (const name of await fs.readdir(volumes).catch(() => [])) {
       const path = join(volumes, name);
       const isLeft = path !== device.read().mount?.behind && !isAnotherHost(Number.parseInt(name, 10));
-      if (isLeft) await fs.rm(path, { recursive: true, force: true });
+      // On Windows a program may still hold a file there: the next time will do.
+      if (isLeft) await fs.rm(path, { recursive: true, force: true }).catch(() => undefined);
     }
   }
 
