@@ -1,6 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
-import type { TaskSnapshot, TaskView } from '#shared/tasks';
+import type { TaskSnapshot, TaskStatus, TaskView } from '#shared/tasks';
 import type { Severity } from '../kit';
 import { formatGiB } from '../lib/format-bytes';
 import { sameData } from '../lib/same-data';
@@ -43,6 +43,7 @@ export function capacityTaskView(
       return underWay('settings.cap.task.waiting', 'settings.cap.task.waiting-desc');
     case 'running':
     case 'pausing':
+    case 'cancelling':
       return stageView(stage);
     case 'completed': {
       const desc =
@@ -72,9 +73,12 @@ function useGrowth(choose: (growths: TaskView[]) => TaskView | undefined): Growt
   return useAtomSelector(useRuntime().atoms.get('tasks.state'), select, sameData);
 }
 
+/** Asked to stop while it has the drive closed, the job goes on to its end. */
+const AT_WORK: readonly TaskStatus[] = ['running', 'pausing', 'cancelling'];
+
 /** The job that has the drive in its hands: meanwhile the drive can't be opened, and the card must stay. */
 export const useRunningGrowth = (): Growth | null =>
-  useGrowth((growths) => growths.find(({ status }) => status === 'running' || status === 'pausing'));
+  useGrowth((growths) => growths.find(({ status }) => AT_WORK.includes(status)));
 
 /** The job of that id, or else the newest, finished or not. */
 export const useFollowedGrowth = (id: string | null): Growth | null =>

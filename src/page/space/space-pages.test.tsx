@@ -110,9 +110,15 @@ describe('the drive page', () => {
   it('offers no opening while the drive grows, and leads from a shortage to the settings', async () => {
     const { send, module } = await showScreen(<SpacePage />, {
       'space.status': () => openDrive(37, 40),
-      'tasks.snapshot': () => snapshotOf([growth({ status: 'pausing' })]),
     });
-    expect(openButton()).toBeNull();
+    // Too late to stop it: it grows on, and the card must stay.
+    for (const status of ['pausing', 'cancelling'] as const) {
+      await send('host.tasks.state', snapshotOf([growth({ status, stage: 'space-growing' })]));
+      expect([openButton(), text('cap-task')]).toEqual([
+        null,
+        expect.stringContaining(lookup('settings.cap.task.growing-desc')),
+      ]);
+    }
     await send('host.tasks.state', snapshotOf([growth({ status: 'paused' })]));
     expect([openButton() !== null, text('cap-task')]).toEqual([true, null]);
     await userEvent.click(screen.getByText(lookup('space.capacity.to-settings')));

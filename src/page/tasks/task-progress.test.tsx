@@ -4,7 +4,13 @@ import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { TASK_KINDS } from '#shared/tasks';
 import { TaskProgress } from './task-progress';
-import { runningProgressView, type TaskProgressView, taskStepInfo, taskStepsOf } from './task-steps';
+import {
+  runningProgressView,
+  type TaskProgressView,
+  taskStepInfo,
+  taskStepName,
+  taskStepsOf,
+} from './task-steps';
 
 afterEach(cleanup);
 
@@ -32,7 +38,14 @@ it('does not call an earlier step done whose bytes were never counted', () => {
 });
 
 it('has words for every step of a growing drive', () => {
-  expect(told(runningProgressView(TASK_KINDS['space-grow'].steps, 'space-growing', 0, 1))).toEqual([
+  const { steps } = TASK_KINDS['space-grow'];
+  expect(steps.map(taskStepName)).toEqual([
+    '关闭加密空间',
+    '调整空间容量',
+    '重新打开加密空间',
+    '扩展可用容量',
+  ]);
+  expect(told(runningProgressView(steps, 'space-growing', 0, 1))).toEqual([
     `${lookup('tasks.status.completed')} done`,
     `${lookup('tasks.stage.space-growing')} current`,
     `${lookup('tasks.step.pending')} pending`,

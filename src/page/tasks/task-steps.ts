@@ -38,7 +38,7 @@ export const TASK_STATUS_KEYS: Readonly<Record<TaskStatus, TextKey>> = {
   ended: 'tasks.status.ended',
 };
 
-/** The steps of the drive's growth have one text only, which serves as their name too. */
+/** The steps of the drive's growth have one text only. */
 interface StageTexts {
   running: TextKey;
   name?: TextKey;
@@ -84,7 +84,8 @@ const textsOf = (stage: string): StageTexts =>
 
 export function taskStepName(stage: string): string {
   const { name, running } = textsOf(stage);
-  return lookup(name ?? running);
+  // Without its "now", the text also fits a step that is over or yet to come.
+  return name ? lookup(name) : lookup(running).replace(/^正在/, '');
 }
 
 export function taskStepsOf({ steps, stage, done, total }: TaskProgressView): readonly ProgressStep[] {
