@@ -8,15 +8,11 @@ afterEach(() => vi.restoreAllMocks());
 
 type Drive = 'none' | 'closes' | 'stays';
 type Method = keyof ReturnType<typeof settingsHandlers>;
+/** Only with the first has the card had its PIN. */
+type Kind = 'not-open' | 'pin-required' | 'old-file' | 'needs-setup';
 
 /** Gives the handler's answer, and what it had done on the way. `told` is what every host answers. */
-async function ask(
-  method: Method,
-  kind: 'not-open' | 'pin-required',
-  drive: Drive,
-  told: object,
-  pin = '24681357',
-) {
+async function ask(method: Method, kind: Kind, drive: Drive, told: object, pin = '24681357') {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const done: string[] = [];
   const noting = (what: string) => async () => {
@@ -41,7 +37,11 @@ async function ask(
         },
       },
       host: {
-        status: (): SpaceStatus => ({ kind }),
+        status: () => ({ kind }) as SpaceStatus,
+        cardAccess: () =>
+          kind === 'not-open'
+            ? { kind: 'verified', serial: 'CARD' }
+            : { kind: 'pin-required', afterSleep: false },
         forgetVerification: () => void done.push('forgot'),
         recheckStatus: noting('rechecked'),
       },
@@ -54,7 +54,7 @@ async function ask(
 const OK = { ok: true };
 const refused = (reason: string) => ({ ok: false, reason });
 
-it.each<[Method, 'not-open' | 'pin-required', Drive, object]>([
+it.each<[Method, Kind, Drive, object]>([
   ['settings.logout', 'not-open', 'stays', refused('space-close-failed')],
   ['settings.unbindThisPc', 'not-open', 'stays', refused('space-close-failed')],
   ['settings.unbindThisPc', 'pin-required', 'none', refused('not-ready')],
@@ -62,6 +62,7 @@ it.each<[Method, 'not-open' | 'pin-required', Drive, object]>([
   ['settings.changePin', 'pin-required', 'none', refused('not-ready')],
   ['settings.resetPinSms', 'not-open', 'none', refused('not-ready')],
   ['settings.resetPin', 'not-open', 'none', refused('not-ready')],
+  ['settings.resetPin', 'needs-setup', 'none', refused('not-ready')],
   ['settings.authorizedPcs', 'pin-required', 'none', { kind: 'not-verified' }],
   ['settings.accountHandle', 'pin-required', 'none', { handle: null }],
 ])('refuses %s without doing anything: %s, drive %s', async (method, kind, drive, answer) => {
@@ -81,6 +82,11 @@ it.each<[Method, Drive, object, string]>([
   ['settings.lossRecover', 'none', OK, 'asked rechecked'],
 ])('keeps the space in step with %s: drive %s, %j', async (method, drive, answer, done) => {
   expect(await ask(method, 'not-open', drive, answer)).toEqual({ answer, done });
+});
+
+it.each(['pin-required', 'old-file'] as const)('resets a forgotten PIN in the state "%s"', async (kind) => {
+  for (const method of ['settings.resetPinSms', 'settings.resetPin'] as const)
+    expect(await ask(method, kind, 'none', OK)).toEqual({ answer: OK, done: 'asked' });
 });
 
 it('keeps the verification when the PIN for unbinding was too short to reach the card', async () => {

@@ -10,7 +10,7 @@ export interface SettingsHosts {
   account: () => Pick<AccountPort, 'logout'>;
   activation: () => CardSettings;
   space: Pick<ClientSpace, 'mounted' | 'verifiedSerial'> & {
-    host: Pick<SpacePort, 'status' | 'forgetVerification' | 'recheckStatus'>;
+    host: Pick<SpacePort, 'status' | 'cardAccess' | 'forgetVerification' | 'recheckStatus'>;
   };
 }
 
@@ -19,7 +19,8 @@ const SPACE_CLOSE_FAILED = { ok: false, reason: 'space-close-failed' } as const;
 
 export function settingsHandlers({ account, activation, space }: SettingsHosts): Handlers<'settings'> {
   const { host, mounted } = space;
-  const awaitsPin = () => host.status().kind === 'pin-required';
+  /** Not before this computer is set up for the card. */
+  const awaitsPin = () => host.cardAccess().kind === 'pin-required' && host.status().kind !== 'needs-setup';
 
   /** Whether no drive stands afterwards. */
   async function closeSpace(failureLine: string): Promise<boolean> {

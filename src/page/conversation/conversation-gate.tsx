@@ -3,6 +3,7 @@ import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/
 import type { ConversationStatus } from '#shared/conversation';
 import { ContactsIcon, StatusCard } from '../kit';
 import { useBusy } from '../lib/use-busy';
+import { PinRequest } from '../space/new-pin';
 import { usePinGate } from '../space/use-pin-gate';
 import {
   contactsGateView,
@@ -56,13 +57,14 @@ interface ContactsStatusPanelProps {
 
 export function ContactsStatusPanel({ status, onAction, actionBusy }: ContactsStatusPanelProps) {
   const { state, tone, busy, title, desc, action } = status;
-  return (
+  const icon = <ContactsIcon width={56} height={56} />;
+  const panel = (
     <StatusCard
       className={busy ? 'cvl-after-a-moment' : undefined}
       state={state}
       tone={tone}
       busy={busy}
-      icon={<ContactsIcon width={56} height={56} />}
+      icon={icon}
       title={lookup(title)}
       description={desc && lookup(desc)}
       action={
@@ -73,5 +75,10 @@ export function ContactsStatusPanel({ status, onAction, actionBusy }: ContactsSt
         }
       }
     />
+  );
+  return (
+    <PinRequest asks={action === 'verify-pin'} icon={icon}>
+      {panel}
+    </PinRequest>
   );
 }

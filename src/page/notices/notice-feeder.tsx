@@ -1,7 +1,7 @@
 import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { usePeerAvatars } from '../conversation/use-peer-avatars';
-import { cardIndicatorOf } from '../shell/card-indicator';
+import { useCardIndicator } from '../shell/card-indicator';
 import { onNoticeRefreshRequest, publishNotices, setNoticeAvatars } from './notice-store';
 import { buildNotices, type ConversationData, sameTaskNotices } from './notices';
 
@@ -9,7 +9,7 @@ import { buildNotices, type ConversationData, sameTaskNotices } from './notices'
 export function NoticeFeeder() {
   const { atoms } = useRuntime();
   const status = useAtomValue(atoms.get('conversation.status'));
-  const { state: card } = useAtomSelector(atoms.get('space.status'), cardIndicatorOf);
+  const { state: card } = useCardIndicator();
   const update = useAtomValue(atoms.get('update.state'));
   const tasks = useAtomSelector(atoms.get('tasks.state'), (snapshot) => snapshot, sameTaskNotices);
   const isReady = status.kind === 'ready';

@@ -1,4 +1,3 @@
-import type { SpaceStatus } from '#shared/space';
 import { capacityTaskView, type Growth } from '../space/growth';
 import {
   actionOf,
@@ -18,12 +17,17 @@ import {
   conversationModuleState,
   conversationWork,
 } from './shares/conversation-share';
-import { buildStatusCard, spaceModuleState, spaceSummary, spaceWork } from './shares/space-share';
+import {
+  buildStatusCard,
+  type SpaceShare,
+  spaceModuleState,
+  spaceSummary,
+  spaceWork,
+} from './shares/space-share';
 import { type TasksShare, tasksWork } from './shares/tasks-share';
 import { type VaultShare, vaultModuleState, vaultSummary } from './shares/vault-share';
 
-export interface OverviewInputs {
-  space: SpaceStatus;
+export interface OverviewInputs extends SpaceShare {
   /** The job that is making the drive larger just now. */
   growth: Growth | null;
   fileTasks: TasksShare;
@@ -37,7 +41,7 @@ export function buildOverviewView(inputs: OverviewInputs, actions: OverviewActio
   return {
     quick: buildQuickActions(inputs, actions),
     growth: inputs.growth ? capacityTaskView(inputs.growth, null) : undefined,
-    status: buildStatusCard(inputs.space, actions),
+    status: buildStatusCard(inputs, actions),
     attention: buildAttentionItems(inputs.conv, actions),
     continue: buildContinueItems(inputs, actions),
     modules: buildModuleStatuses(inputs),
@@ -76,16 +80,18 @@ function buildContinueItems(
   return { kind: 'ready', data, partial: fileTasks.partial };
 }
 
-function buildModuleStatuses({ conv, space, vault, cloud }: OverviewInputs): ModuleStatusLine[] {
+function buildModuleStatuses(inputs: OverviewInputs): ModuleStatusLine[] {
+  const { conv, vault, cloud } = inputs;
   return [
     moduleStatusLine('messaging', conversationModuleState(conv)),
-    moduleStatusLine('workspace', spaceModuleState(space)),
+    moduleStatusLine('workspace', spaceModuleState(inputs)),
     moduleStatusLine('vault', vaultModuleState(vault)),
     moduleStatusLine('cloud', cloudModuleState(cloud)),
   ];
 }
 
-function buildOverviewSummary({ space, vault, cloud }: OverviewInputs): OverviewSummary | null {
-  const parts = { space: spaceSummary(space), assets: vaultSummary(vault), cloud: cloudQuotaSummary(cloud) };
+function buildOverviewSummary(inputs: OverviewInputs): OverviewSummary | null {
+  const { vault, cloud } = inputs;
+  const parts = { space: spaceSummary(inputs), assets: vaultSummary(vault), cloud: cloudQuotaSummary(cloud) };
   return Object.values(parts).some(Boolean) ? parts : null;
 }

@@ -7,6 +7,7 @@ import type { SpaceGrowTaskAlert } from '../space/growth';
 /** What the page's buttons do. A button is busy for as long as a promise that it got is open. */
 export interface OverviewActions {
   verifyPin: () => void;
+  setNewPin: () => void;
   activate: () => void;
   recheck: (kind: CardRecheck) => Promise<unknown>;
   openSpace: () => Promise<unknown>;

@@ -8,7 +8,9 @@ import {
   useSetupNeed,
 } from '../kit';
 import { useNavigate } from '../navigation/nav-intent';
+import { useCardStatusView } from '../settings/card-status-view';
 import { useRunningGrowth } from '../space/growth';
+import { useWayToNewPin } from '../space/new-pin';
 import { recheckSpace } from '../space/space-actions';
 import { useHardwarePinDialog } from '../space/use-hardware-pin-dialog';
 import { buildOverviewView, type OverviewInputs } from './build-overview-view';
@@ -38,6 +40,7 @@ export function OverviewPage() {
 function LiveOverview() {
   const inputs: OverviewInputs = {
     space: useAtomValue(useRuntime().atoms.get('space.status')),
+    card: useCardStatusView(),
     growth: useRunningGrowth(),
     fileTasks: useTasksShare(),
     conv: useConversationShare(),
@@ -46,10 +49,11 @@ function LiveOverview() {
   };
   const need = useSetupNeed();
   const navigate = useNavigate();
-  const { openPin, pinDialog } = useHardwarePinDialog(inputs.space);
+  const { openPin, pinDialog } = useHardwarePinDialog();
 
   const actions: OverviewActions = {
     verifyPin: openPin,
+    setNewPin: useWayToNewPin(),
     activate: openActivationWizard,
     recheck: recheckSpace,
     openSpace: async () => {

@@ -13,6 +13,7 @@ import {
   PlugDuotoneIcon,
   ShieldIcon,
   type StatusTone,
+  useNewPinDue,
   usePinDialog,
   VaultModuleIcon,
   WarningIcon,
@@ -20,6 +21,7 @@ import {
 } from '../kit';
 import { formatRecordTime } from '../lib/format-date';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
+import { useWayToNewPin } from '../space/new-pin';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
 import { type RecoveryVerifyState, useVerification } from './use-verification';
@@ -112,6 +114,12 @@ interface CardNeededProps {
 
 function CardNeeded({ state: { access, looking }, onPin, onLookAgain, onExit }: CardNeededProps) {
   const needsPin = access === 'pin-required';
+  const newPinDue = useNewPinDue();
+  const setNewPin = useWayToNewPin();
+  const pinTexts = newPinDue
+    ? ({ hint: 'settings.rpin.forced.body', action: 'settings.rpin.forced.title' } as const)
+    : ({ hint: 'datarecovery.verify.pin-hint', action: 'settings.hw.verify-pin' } as const);
+  const askForPin = newPinDue ? setNewPin : onPin;
   return (
     <StepPage
       data-testid="recovery-verify"
@@ -122,17 +130,15 @@ function CardNeeded({ state: { access, looking }, onPin, onLookAgain, onExit }: 
       actions={
         <MainAction
           loading={looking}
-          onClick={needsPin ? onPin : onLookAgain}
+          onClick={needsPin ? askForPin : onLookAgain}
           data-testid={needsPin ? 'recovery-verify-pin' : 'recovery-verify-retry'}
         >
-          {lookup(needsPin ? 'settings.hw.verify-pin' : 'activation.action.retry-detect')}
+          {lookup(needsPin ? pinTexts.action : 'activation.action.retry-detect')}
         </MainAction>
       }
       footer={<WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>}
     >
-      <Alert role="status">
-        {lookup(needsPin ? 'datarecovery.verify.pin-hint' : 'datarecovery.verify.connect')}
-      </Alert>
+      <Alert role="status">{lookup(needsPin ? pinTexts.hint : 'datarecovery.verify.connect')}</Alert>
     </StepPage>
   );
 }

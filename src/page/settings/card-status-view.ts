@@ -1,11 +1,13 @@
 import type { TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
+import { useNewPinDue } from '../kit/signals';
 import {
   SPACE_STATE_PRESENTATION,
   SPACE_STATE_TEXTS,
   type StatusTone,
   spaceStatusToView,
 } from '../kit/status-card';
+import { useCardStatus } from '../space/use-card-status';
 
 export type CardRecheck = 'recheck-connection' | 'recheck-status';
 
@@ -15,14 +17,25 @@ export interface CardStatusView {
   tone: StatusTone;
   busy: boolean;
   recheck: CardRecheck | null;
-  pin: 'unavailable' | 'required' | 'verified' | 'locked' | 'unknown';
+  /** "reset": the card has the factory PIN, and waits for a new one. */
+  pin: 'unavailable' | 'required' | 'reset' | 'verified' | 'locked' | 'unknown';
   verified: boolean;
 }
 
 const PLAIN = { desc: null, busy: false, recheck: null, verified: false } as const;
+const NEW_PIN_DUE = {
+  title: 'settings.rpin.forced.title',
+  desc: 'settings.rpin.forced.body',
+  tone: 'warning',
+  pin: 'reset',
+} as const;
 
-/** How the card stands, whatever has become of its drive. */
-export function cardStatusView(status: SpaceStatus): CardStatusView {
+export function useCardStatusView(): CardStatusView {
+  return cardStatusView(useCardStatus(), useNewPinDue());
+}
+
+/** Of the card's own status, which isn't always its drive's. */
+export function cardStatusView(status: SpaceStatus, newPinDue = false): CardStatusView {
   const { state } = spaceStatusToView(status);
   const { title, desc } = SPACE_STATE_TEXTS[state];
   switch (state) {
@@ -45,6 +58,7 @@ export function cardStatusView(status: SpaceStatus): CardStatusView {
       };
     case 'pin-required':
     case 'pin-required-after-sleep':
+      if (newPinDue) return { ...PLAIN, ...NEW_PIN_DUE };
       return { ...PLAIN, title: 'settings.hw.pin-required', desc, tone: 'warning', pin: 'required' };
     case 'pin-locked':
       return { ...PLAIN, title: 'settings.hw.pin-locked', desc, tone: 'error', pin: 'locked' };

@@ -10,6 +10,7 @@ import type { MyProfileRead } from '#shared/profile';
 import type { CardLossView, PinResetSmsResult, UnbindThisPcResult } from '#shared/settings';
 import type { SpaceStatus } from '#shared/space';
 import { INITIAL_UPDATE_STATE } from '#shared/update';
+import type { VaultStatus } from '#shared/vault';
 import { requestSettingsItem, resetActivationSignals, SnackbarStack } from '../kit';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
@@ -21,7 +22,7 @@ const PIN = '11112222';
 const NEW_PIN = '33334444';
 const VERIFIED: SpaceStatus = { kind: 'not-open' };
 const OPEN: SpaceStatus = { kind: 'open', drive: 'M:', capacity: null };
-const PIN_REQUIRED: SpaceStatus = { kind: 'pin-required' };
+const PIN_REQUIRED: SpaceStatus & VaultStatus = { kind: 'pin-required' };
 const NO_CARD: SpaceStatus = { kind: 'no-card' };
 
 let bridge: BridgeStandIn;
@@ -234,21 +235,34 @@ describe('the PIN', () => {
     expect([there('rpin-success'), there('pin-verify')]).toEqual([true, true]);
   });
 
-  it('warns of the factory PIN after the item was left, until a PIN has been accepted', async () => {
-    await show('pin', PIN_REQUIRED, { 'space.verifyPin': () => ({ ok: true }) });
+  it('asks for the new PIN wherever the old one was asked for, and resets once more if need be', async () => {
+    await show('pin', PIN_REQUIRED, { 'settings.completeResetPin': () => ({ ok: false, reason: 'failed' }) });
     await press('rpin-start');
     fill({ 'rpin-sms': '123456', 'rpin-password': 'secret' });
     await press('rpin-reset');
-    await press('settings-nav-about');
-    await press('settings-nav-pin');
-    expect([there('rpin-start'), there('rpin-resume')]).toEqual([true, true]);
+    await press('settings-nav-card');
+    expect(there('hw-verify-pin')).toBe(false);
+    await press('hw-set-pin');
+    expect([there('pin-verify'), there('rpin-again')]).toEqual([false, false]);
 
-    await press('pin-verify');
-    expect(textOf('pin-verify-dialog')).toContain(lookup('settings.rpin.forced.body'));
-    const field = screen.getByTestId('pin-verify-field').querySelector('input')!;
-    fill({ [field.id]: PIN });
-    await step(() => fireEvent.submit(field));
-    expect(there('rpin-resume')).toBe(false);
+    // Another computer has given the card a PIN meanwhile.
+    fill({ 'rpin-next': NEW_PIN, 'rpin-confirm': NEW_PIN });
+    await press('rpin-set');
+    await press('rpin-again');
+    expect([there('rpin-sms'), there('pin-verify')]).toEqual([true, false]);
+    await press('rpin-cancel');
+    expect(there('rpin-set')).toBe(true);
+  });
+
+  it('can be entered, reset and not changed while an unknown file keeps the drive shut', async () => {
+    await show('pin', { kind: 'old-file' });
+    const vaultIs = (status: VaultStatus) => step(() => runtime.atoms.get('vault.status').set(status));
+    await vaultIs(PIN_REQUIRED);
+    expect([there('pin-verify'), there('rpin-start'), there('pin-form')]).toEqual([true, true, false]);
+    await press('settings-nav-card');
+    expect(textOf('hw-pin-status')).toBe(lookup('settings.hw.pin-required'));
+    await vaultIs({ kind: 'ready', empty: true });
+    expect(textOf('hw-pin-status')).toBe(lookup('settings.hw.pin.verified'));
   });
 
   it('closes the form for a forgotten PIN when the card locks', async () => {

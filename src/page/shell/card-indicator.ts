@@ -1,6 +1,8 @@
 import type { TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
+import { useNewPinDue } from '../kit/signals';
 import type { StatusCardProps } from '../kit/status-card';
+import { useCardStatus } from '../space/use-card-status';
 
 export type CardIndicatorState =
   | 'READY'
@@ -159,6 +161,20 @@ const STATE_OF: Readonly<Record<Exclude<SpaceStatus['kind'], 'needs-setup'>, Car
   unknown: 'UNKNOWN',
 };
 
+/** In place of the request for a PIN that the card no longer has. */
+const NEW_PIN_DUE: CardIndicator = {
+  ...CARD_INDICATOR_STATES['PIN-REQUIRED'],
+  shortTextKey: 'settings.rpin.forced.title',
+  labelKey: 'settings.rpin.forced.title',
+  drawerMainKey: 'settings.rpin.forced.title',
+  drawerDetailKey: 'settings.rpin.forced.body',
+};
+
+export function useCardIndicator(): CardIndicator {
+  const indicator = cardIndicatorOf(useCardStatus());
+  return useNewPinDue() && indicator.state === 'PIN-REQUIRED' ? NEW_PIN_DUE : indicator;
+}
+
 /** The same record for the same state, so that it can be compared by identity. */
 export function cardIndicatorOf(status: SpaceStatus): CardIndicator {
   if (status.kind !== 'needs-setup') return CARD_INDICATOR_STATES[STATE_OF[status.kind]];
@@ -197,6 +213,11 @@ export const CARD_DRAWER_ACTIONS: Readonly<Partial<Record<CardIndicatorState, Ca
   },
   UNKNOWN: { kind: 'recheck-status', label: 'drawer.card-status.action.recheck-status' },
 };
+
+export const drawerActionOf = (indicator: CardIndicator): CardDrawerAction | undefined =>
+  indicator === NEW_PIN_DUE
+    ? { kind: 'set-pin', label: 'settings.rpin.forced.title' }
+    : CARD_DRAWER_ACTIONS[indicator.state];
 
 export const ROLE_TONES: Readonly<Record<CardIndicatorRole, NonNullable<StatusCardProps['tone']>>> = {
   ready: 'success',

@@ -1,9 +1,9 @@
 import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
-import type { SpaceStatus } from '#shared/space';
+import { useEffect } from 'react';
 import { Drawer } from '../kit';
 import { CheckIcon, PlugIcon } from '../kit/icons';
-import { openActivationWizard, requestSettingsItem, useNewPinDue } from '../kit/signals';
+import { openActivationWizard, requestSettingsItem, setNewPinDue } from '../kit/signals';
 import { StatusCard } from '../kit/status-card';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
@@ -11,41 +11,34 @@ import { applyDrawerCommand } from '../runtime/drawer-command';
 import { recheckSpace } from '../space/space-actions';
 import { useHardwarePinDialog } from '../space/use-hardware-pin-dialog';
 import {
-  CARD_DRAWER_ACTIONS,
   type CardDrawerAction,
-  cardIndicatorOf,
   confirmedRowsOf,
+  drawerActionOf,
   ROLE_TONES,
+  useCardIndicator,
 } from './card-indicator';
 import './card-status-drawer.css';
 
 export const CARD_STATUS_DRAWER_ID = 'card-status-drawer';
-
-/** In place of the request for a PIN that the card no longer has. */
-const NEW_PIN_DUE = {
-  drawerMainKey: 'settings.rpin.forced.title',
-  drawerDetailKey: 'settings.rpin.forced.body',
-  action: { kind: 'set-pin', label: 'settings.rpin.forced.title' },
-} as const;
 
 /** How the card stands, why, and the one thing to do about it. */
 export function CardStatusDrawer() {
   const { atoms } = useRuntime();
   const drawerAtom = atoms.get('ui.drawer');
   const open = useAtomSelector(drawerAtom, (drawer) => drawer === 'card-status');
-  const spaceStatus = useAtomSelector(atoms.get('space.status'), (status) => status, looksTheSame);
   const navigate = useNavigate();
-  const { openPin, pinDialog } = useHardwarePinDialog(spaceStatus);
+  const { openPin, pinDialog } = useHardwarePinDialog();
   const [isRechecking, during] = useBusy();
-  const newPinDue = useNewPinDue();
 
-  const indicator = cardIndicatorOf(spaceStatus);
-  const { state, role } = indicator;
-  const { drawerMainKey, drawerDetailKey, action } =
-    newPinDue && state === 'PIN-REQUIRED'
-      ? NEW_PIN_DUE
-      : { ...indicator, action: CARD_DRAWER_ACTIONS[state] };
+  const indicator = useCardIndicator();
+  const { state, role, drawerMainKey, drawerDetailKey } = indicator;
+  const action = drawerActionOf(indicator);
   const confirmed = confirmedRowsOf(indicator);
+
+  // It has had its PIN, be it in setup.
+  useEffect(() => {
+    if (role === 'ready') setNewPinDue(false);
+  }, [role]);
 
   const close = () => applyDrawerCommand({ kind: 'close' }, { drawerAtom });
 
@@ -116,9 +109,4 @@ export function CardStatusDrawer() {
       {pinDialog}
     </>
   );
-}
-
-/** An open space whose capacity changes, say, is no news here. */
-function looksTheSame(a: SpaceStatus, b: SpaceStatus): boolean {
-  return a.kind === b.kind && cardIndicatorOf(a) === cardIndicatorOf(b);
 }

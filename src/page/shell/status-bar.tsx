@@ -1,12 +1,12 @@
 import { lookup } from '@corvel/i18n';
-import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
+import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { Badge, IconButton } from '../kit';
 import { BellIcon, PlugIcon } from '../kit/icons';
 import { useNotices } from '../notices/notice-store';
 import { NOTIFICATION_DRAWER_ID } from '../notices/notification-drawer';
 import type { DrawerId } from '../runtime/atoms';
 import { applyDrawerCommand } from '../runtime/drawer-command';
-import { type CardIndicator, cardIndicatorOf } from './card-indicator';
+import { type CardIndicator, useCardIndicator } from './card-indicator';
 import { CARD_STATUS_DRAWER_ID } from './card-status-drawer';
 import './status-bar.css';
 
@@ -20,7 +20,7 @@ export function StatusBar() {
   const { atoms } = useRuntime();
   const drawerAtom = atoms.get('ui.drawer');
   const openDrawer = useAtomValue(drawerAtom);
-  const card = useAtomSelector(atoms.get('space.status'), cardIndicatorOf);
+  const card = useCardIndicator();
   const { unseen } = useNotices();
 
   const opens = (drawer: DrawerId) => ({

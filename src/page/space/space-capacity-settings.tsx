@@ -1,5 +1,4 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useRef, useState } from 'react';
 import type { SpaceCapacityInfo } from '#shared/space';
 import { isFinished } from '#shared/tasks';
@@ -12,6 +11,7 @@ import { CapacityFacts, type CapacityReady } from './capacity-facts';
 import { GrowForm } from './grow-form';
 import { capacityTaskView, useFollowedGrowth } from './growth';
 import { GrowthAlert } from './growth-alert';
+import { useCardStatus } from './use-card-status';
 import './space-capacity-settings.css';
 
 const STATE_KEYS: Readonly<Record<CapacityReady['spaceState'], TextKey>> = {
@@ -22,12 +22,12 @@ const STATE_KEYS: Readonly<Record<CapacityReady['spaceState'], TextKey>> = {
 
 /** How large the drive is, and making it larger. Stands in the frame of the settings. */
 export function SpaceCapacitySettings() {
-  const spaceKind = useAtomSelector(useRuntime().atoms.get('space.status'), ({ kind }) => kind);
+  const { kind: cardKind } = useCardStatus();
   const navigate = useNavigate();
   // The job decides when the facts are read again, and the facts or a submission name the job.
   const [taskId, setTaskId] = useState<string | null>(null);
   const growth = useFollowedGrowth(taskId);
-  const info = useAnswer([spaceKind, growth?.id, growth?.status, growth?.stage].join(), () =>
+  const info = useAnswer([cardKind, growth?.id, growth?.status, growth?.stage].join(), () =>
     cvlClient.space.capacity(),
   );
   const ready = info !== 'failed' && info?.state === 'ready' ? info : null;

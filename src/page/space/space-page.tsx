@@ -43,7 +43,7 @@ function LiveSpace() {
   const navigate = useNavigate();
   const [actionBusy, during] = useBusy();
   const [explorerFailed, setExplorerFailed] = useState(false);
-  const { openPin, pinDialog } = useHardwarePinDialog(status, {
+  const { openPin, pinDialog } = useHardwarePinDialog({
     purpose: 'open-space',
     onVerified: () => during(open()),
   });

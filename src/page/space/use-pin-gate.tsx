@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect } from 'react';
 import type { SpacePinResult } from '#shared/space';
 import { type PinPurpose, PinVerifyDialog, usePinDialog } from '../kit';
+import { useWayToNewPin } from './new-pin';
 
 export interface PinGateOptions {
   purpose: PinPurpose;
@@ -23,8 +24,17 @@ export function usePinGate({ purpose, verify, isNeeded, onVerified }: PinGateOpt
     recheck: () => cvlClient.space.checkSession(),
     onSettled: ({ ok }) => ok && onVerified?.(),
   });
+  const wayToNewPin = useWayToNewPin();
   useEffect(() => {
     if (open && !isNeeded) hide();
   }, [open, isNeeded, hide]);
-  return { openPin: show, pinDialog: <PinVerifyDialog {...dialog} purpose={purpose} /> };
+
+  function setNewPin() {
+    hide();
+    wayToNewPin();
+  }
+  return {
+    openPin: show,
+    pinDialog: <PinVerifyDialog {...dialog} purpose={purpose} onSetNewPin={setNewPin} />,
+  };
 }

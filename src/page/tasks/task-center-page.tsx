@@ -14,6 +14,7 @@ import {
 import { sameData } from '../lib/same-data';
 import { useArrival } from '../lib/use-arrival';
 import { useNavigate } from '../navigation/nav-intent';
+import { useCardStatus } from '../space/use-card-status';
 import './task-center-page.css';
 import { sortTasks, type TaskFilter, type TaskTab, tasksIn } from './task-list';
 import { TaskTable } from './task-table';
@@ -50,7 +51,7 @@ export function TaskCenterPage() {
     (snapshot) => outlineOf(snapshot, chosen),
     sameData,
   );
-  const needsPin = useAtomSelector(atoms.get('space.status'), (status) => status.kind === 'pin-required');
+  const needsPin = useCardStatus().kind === 'pin-required';
 
   return (
     <PageFrame

@@ -11,6 +11,7 @@ import {
   VaultModuleIcon,
 } from '../kit';
 import { useBusy } from '../lib/use-busy';
+import { PinRequest } from '../space/new-pin';
 import { recheckSpace } from '../space/space-actions';
 import { type PinGateOptions, usePinGate } from '../space/use-pin-gate';
 
@@ -116,7 +117,7 @@ export function vaultStatusPanel(
   loading = false,
   icon = VAULT_FIGURE,
 ) {
-  return (
+  const panel = (
     <StatusCard
       className={busy ? 'cvl-after-a-moment' : undefined}
       state={state}
@@ -131,6 +132,11 @@ export function vaultStatusPanel(
           : undefined
       }
     />
+  );
+  return (
+    <PinRequest asks={action === 'verify-pin'} icon={icon}>
+      {panel}
+    </PinRequest>
   );
 }
 

@@ -5,7 +5,6 @@ import { accountAnswers } from '../../auth/account-answers';
 import { requestSettingsItem } from '../../kit';
 import type { Answers } from '../../runtime/bridge-stand-in';
 import { LossRecoverSection, LossReportSection } from '../../settings/card/loss-flows';
-import { NewPinReminder } from '../../settings/card/pin-settings';
 import { ResetPinSection } from '../../settings/card/reset-pin-flow';
 import { type UnbindCardPhase, UnbindCardSection } from '../../settings/card/unbind-card-section';
 import { SettingsCard } from '../../settings/parts/layout';
@@ -38,7 +37,6 @@ function Steps() {
     <div style={{ maxWidth: 720 }}>
       <Show name="the new PIN after a reset" column>
         <ResetPinSection {...STEP} phase="forced" sms={SMS} onReset={nothing} onSetPin={nothing} />
-        <NewPinReminder onResume={nothing} />
       </Show>
       <Show name="reporting a loss, and revoking it" column>
         <SettingsCard>

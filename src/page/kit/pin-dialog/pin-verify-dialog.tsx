@@ -1,6 +1,5 @@
 import { lookup } from '@corvel/i18n';
 import { type FormEvent, useEffect, useId, useRef } from 'react';
-import { Alert } from '../alert/alert';
 import { Button } from '../button/button';
 import { Dialog, DialogActions, DialogContent, DialogTitle } from '../dialog/dialog';
 import { PinPadIcon } from '../icons';
@@ -28,6 +27,8 @@ export interface PinVerifyDialogProps {
   onSubmit: () => void;
   onBack: () => void;
   onRecheck?: () => void;
+  /** The way to the form for the new PIN, when one is due. */
+  onSetNewPin?: () => void;
 }
 
 const PURPOSE_TEXTS = {
@@ -58,12 +59,14 @@ export function PinVerifyDialog({
   onSubmit,
   onBack,
   onRecheck,
+  onSetNewPin,
 }: PinVerifyDialogProps) {
   const titleId = useId();
   const descriptionId = `${titleId}-desc`;
   const formId = `${titleId}-form`;
   const field = useRef<HTMLInputElement>(null);
-  const newPinDue = useNewPinDue();
+  // The card has the factory PIN then: any that its owner enters would cost a try.
+  const newPinDue = useNewPinDue() && view.kind === 'input';
   const submitting = view.kind === 'input' && view.submitting === true;
   const error = view.kind === 'input' ? view.error : undefined;
 
@@ -89,19 +92,14 @@ export function PinVerifyDialog({
         id={titleId}
         subtitleId={descriptionId}
         icon={<PinPadIcon />}
-        iconTone={TONES[view.kind]}
-        subtitle={descriptionOf(view, purpose)}
+        iconTone={newPinDue ? 'warning' : TONES[view.kind]}
+        subtitle={newPinDue ? lookup('settings.rpin.forced.body') : descriptionOf(view, purpose)}
       >
-        {titleOf(view)}
+        {newPinDue ? lookup('settings.rpin.forced.title') : titleOf(view)}
       </DialogTitle>
-      {view.kind === 'input' && (
+      {view.kind === 'input' && !newPinDue && (
         <form id={formId} noValidate onSubmit={submit}>
           <DialogContent>
-            {newPinDue && (
-              <Alert severity="warning" className="cvl-pin-dialog__warning">
-                {lookup('settings.rpin.forced.body')}
-              </Alert>
-            )}
             <OutlineInput
               ref={field}
               id={`${titleId}-pin`}
@@ -130,9 +128,14 @@ export function PinVerifyDialog({
         <Button color="black" disabled={submitting} onClick={onBack}>
           {lookup('pin.verify.back')}
         </Button>
-        {view.kind === 'input' && (
+        {view.kind === 'input' && !newPinDue && (
           <Button variant="filled" type="submit" form={formId} loading={submitting}>
             {lookup(submitting ? 'pin.verify.submitting' : 'pin.verify.submit')}
+          </Button>
+        )}
+        {newPinDue && onSetNewPin && (
+          <Button variant="filled" onClick={onSetNewPin}>
+            {lookup('settings.rpin.forced.title')}
           </Button>
         )}
         {view.kind === 'unknown' && view.canRecheck && onRecheck && (

@@ -2,7 +2,6 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { CARD_PIN_RE } from '#shared/card-pin';
 import type { SpacePinResult } from '#shared/space';
 import { useIsOpen } from '../../lib/use-is-open';
-import { setNewPinDue } from '../signals';
 import { type PinDialogView, pinResultToView } from './pin-dialog-view';
 import type { PinVerifyDialogProps } from './pin-verify-dialog';
 
@@ -72,7 +71,6 @@ export function usePinDialog(deps: PinDialogDeps): PinDialogControl {
     const result = await latest.current
       .verify(pin)
       .catch((): SpacePinResult => ({ ok: false, reason: 'unknown' }));
-    if (result.ok) setNewPinDue(false);
     if (!isMounted()) return;
     // A verified PIN often changes the screen, which hides the dialog, before this answer arrives: it counts anyway.
     if (attempt.current !== mine && !result.ok) return;

@@ -1,7 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
 import { formatGB, SPACE_STATE_TEXTS, usedPercent } from '../../kit';
-import { type CardStatusView, cardStatusView } from '../../settings/card-status-view';
+import type { CardStatusView } from '../../settings/card-status-view';
 import { spaceCapacityAlert } from '../../space/capacity-alert';
 import {
   actionOf,
@@ -13,8 +13,12 @@ import {
   type OverviewSummary,
 } from '../overview-model';
 
-export function buildStatusCard(space: SpaceStatus, actions: OverviewActions): OverviewStatus {
-  const card = cardStatusView(space);
+export interface SpaceShare {
+  space: SpaceStatus;
+  card: CardStatusView;
+}
+
+export function buildStatusCard({ space, card }: SpaceShare, actions: OverviewActions): OverviewStatus {
   // Once the card is in order, the next thing people want to know is how their drive stands.
   const desc = card.verified ? SPACE_STATE_TEXTS[space.kind].title : card.desc;
   return {
@@ -32,6 +36,7 @@ function nextStep(
   actions: OverviewActions,
 ): OverviewAction | undefined {
   if (pin === 'required') return actionOf('drawer.card-status.action.verify-pin', actions.verifyPin);
+  if (pin === 'reset') return actionOf('settings.rpin.forced.title', actions.setNewPin);
   if (space.kind === 'needs-setup') {
     return actionOf(
       space.reason === 'activation'
@@ -65,14 +70,14 @@ export function spaceWork({ kind }: SpaceStatus, { openWorkspace }: OverviewActi
   ];
 }
 
-export function spaceModuleState(space: SpaceStatus): ModuleState {
+export function spaceModuleState({ space, card }: SpaceShare): ModuleState {
   if (space.kind === 'open') return 'open';
   if (space.kind === 'checking') return 'unknown';
-  return cardStatusView(space).verified ? 'enter' : 'hidden';
+  return card.verified ? 'enter' : 'hidden';
 }
 
-export function spaceSummary(space: SpaceStatus): OverviewSummary['space'] {
-  if (!cardStatusView(space).verified) return undefined;
+export function spaceSummary({ space, card }: SpaceShare): OverviewSummary['space'] {
+  if (!card.verified) return undefined;
   if (space.kind !== 'open') return { kind: 'closed', text: lookup('space.capacity.closed') };
   const { usedBytes = 0, totalBytes = 0 } = space.capacity ?? {};
   const percent = usedPercent(usedBytes, totalBytes);

@@ -5,7 +5,7 @@ import type { MyProfileRead } from '#shared/profile';
 import { Button, useTell } from '../../kit';
 import { avatarDataUrl } from '../../lib/avatar-data-url';
 import { type Answer, useAnswer } from '../../lib/use-answer';
-import { cardStatusView } from '../card-status-view';
+import { useCardStatusView } from '../card-status-view';
 import { type AccountItem, AccountSettingsView, type Block, type ProfileData } from './account-settings-view';
 import { useLogoutDialog } from './use-logout-dialog';
 import { WarningDialog } from './warning-dialog';
@@ -21,7 +21,7 @@ export function AccountSettings({ item, onEditProfile, onResetPassword }: Accoun
   const { authState, maskedPhone } = useAtomValue(atoms.get('account.state'));
   const status = useAtomValue(atoms.get('space.status'));
   const conversations = useAtomSelector(atoms.get('conversation.status'), ({ kind }) => kind);
-  const { verified } = cardStatusView(status);
+  const { verified } = useCardStatusView();
   const named = useAnswer(verified ? 'verified' : null, cvlClient.settings.accountHandle);
   const handle = named === 'failed' ? null : (named?.handle ?? null);
   const profile = useAnswer(

@@ -1,10 +1,11 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
+import { useRuntime } from '@corvel/page-runtime/react';
 import { useState } from 'react';
 import type { AdoptLocalDataResult } from '#shared/activation';
 import { Alert, Button } from '../../kit';
 import { useAnswer } from '../../lib/use-answer';
-import { cardStatusView } from '../card-status-view';
+import { cardStatusOf } from '../../space/use-card-status';
+import { cardStatusView, useCardStatusView } from '../card-status-view';
 import { Actions, Note, SettingsSection } from '../parts/layout';
 
 type AdoptSectionState = 'idle' | 'done' | 'failed' | 'unknown';
@@ -30,8 +31,8 @@ async function adopt(): Promise<AdoptSectionState> {
 
 /** Shown only where a card that this one replaced has left data on this computer. */
 export function AdoptLocalDataSection() {
-  const status = useRuntime().atoms.get('space.status');
-  const verified = useAtomSelector(status, (value) => cardStatusView(value).verified);
+  const { atoms } = useRuntime();
+  const { verified } = useCardStatusView();
   const [state, setState] = useState<AdoptSectionState>('idle');
   const [running, setRunning] = useState(false);
   const untried = state === 'idle' && !running;
@@ -41,7 +42,8 @@ export function AdoptLocalDataSection() {
   async function check(): Promise<AdoptSectionState> {
     const left = await isAvailable();
     if (left) return 'failed';
-    return left === false && cardStatusView(status.get()).verified ? 'done' : 'unknown';
+    const now = cardStatusOf(atoms.get('space.status').get(), atoms.get('vault.status').get());
+    return left === false && cardStatusView(now).verified ? 'done' : 'unknown';
   }
 
   async function act() {

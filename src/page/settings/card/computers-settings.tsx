@@ -1,9 +1,9 @@
 import { lookup } from '@corvel/i18n';
-import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
+import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { MAX_AUTHORIZED_PCS } from '#shared/settings';
 import { Alert, ComputerIcon, Verbatim } from '../../kit';
 import { useHardwarePinDialog } from '../../space/use-hardware-pin-dialog';
-import { cardStatusView } from '../card-status-view';
+import { useCardStatusView } from '../card-status-view';
 import { Lead, Note, SettingsItem, SettingsSection, StatusLine } from '../parts/layout';
 import './card.css';
 import { CardStatusRow, VerifyPinButton } from './card-status-row';
@@ -11,10 +11,10 @@ import { UnbindThisPc } from './unbind-this-pc';
 import { type AuthorizedPcsState, holdsThisPc, useAuthorizedPcs } from './use-authorized-pcs';
 
 export function ComputersSettings() {
-  const status = useAtomValue(useRuntime().atoms.get('space.status'));
-  const view = cardStatusView(status);
+  const spaceOpen = useAtomSelector(useRuntime().atoms.get('space.status'), ({ kind }) => kind === 'open');
+  const view = useCardStatusView();
   const pcs = useAuthorizedPcs(view.verified);
-  const { openPin, pinDialog } = useHardwarePinDialog(status);
+  const { openPin, pinDialog } = useHardwarePinDialog();
   return (
     <SettingsItem data-testid="settings-computers">
       <SettingsSection titleKey="settings.hw.section.computers">
@@ -26,7 +26,7 @@ export function ComputersSettings() {
       </SettingsSection>
       <UnbindThisPc
         offered={holdsThisPc(pcs)}
-        spaceOpen={status.kind === 'open'}
+        spaceOpen={spaceOpen}
         wayBack={view.pin === 'required' && <VerifyPinButton onClick={openPin} testId="unbind-pc-verify" />}
       />
       {pinDialog}

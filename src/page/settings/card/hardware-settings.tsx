@@ -1,10 +1,9 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { Button, ComputerIcon, PinPadIcon, ShieldIcon } from '../../kit';
 import { useBusy } from '../../lib/use-busy';
 import { recheckSpace } from '../../space/space-actions';
 import { useHardwarePinDialog } from '../../space/use-hardware-pin-dialog';
-import { type CardStatusView, cardStatusView } from '../card-status-view';
+import { type CardStatusView, useCardStatusView } from '../card-status-view';
 import { Lead, Note, SettingRow, SettingsItem, SettingsSection } from '../parts/layout';
 import type { SettingsItemId } from '../settings-items';
 import { CardStatusRow, VerifyPinButton } from './card-status-row';
@@ -13,6 +12,7 @@ import { type AuthorizedPcsState, holdsThisPc, useAuthorizedPcs } from './use-au
 const PIN_STATUS_KEYS: Readonly<Record<CardStatusView['pin'], TextKey>> = {
   unavailable: 'settings.hw.pin.unavailable',
   required: 'settings.hw.pin-required',
+  reset: 'settings.rpin.forced.title',
   verified: 'settings.hw.pin.verified',
   locked: 'settings.hw.pin-locked',
   unknown: 'settings.hw.unknown',
@@ -20,10 +20,9 @@ const PIN_STATUS_KEYS: Readonly<Record<CardStatusView['pin'], TextKey>> = {
 
 /** The card at a glance. The work is done in the items that it leads to. */
 export function HardwareSettings({ onNavigate }: { onNavigate: (item: SettingsItemId) => void }) {
-  const status = useAtomValue(useRuntime().atoms.get('space.status'));
-  const view = cardStatusView(status);
+  const view = useCardStatusView();
   const pcs = useAuthorizedPcs(view.verified);
-  const { openPin, pinDialog } = useHardwarePinDialog(status);
+  const { openPin, pinDialog } = useHardwarePinDialog();
   const [rechecking, during] = useBusy();
   const { recheck } = view;
 
@@ -60,6 +59,8 @@ export function HardwareSettings({ onNavigate }: { onNavigate: (item: SettingsIt
           action={
             view.pin === 'required' ? (
               <VerifyPinButton onClick={openPin} testId="hw-verify-pin" />
+            ) : view.pin === 'reset' ? (
+              link('pin', 'settings.rpin.forced.title', 'hw-set-pin')
             ) : (
               view.verified && link('pin', 'settings.hw.change-pin', 'hw-change-pin')
             )

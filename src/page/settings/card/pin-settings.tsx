@@ -1,12 +1,11 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
+import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useState } from 'react';
 import type { PinChangeResult } from '#shared/settings';
-import type { SpaceStatus } from '#shared/space';
-import { Alert, Button, type Severity, useNewPinDue, useTell } from '../../kit';
+import { Alert, Button, type Severity, useTell } from '../../kit';
 import { reveal } from '../../lib/reveal';
 import { useHardwarePinDialog } from '../../space/use-hardware-pin-dialog';
-import { cardStatusView } from '../card-status-view';
+import { type CardStatusView, useCardStatusView } from '../card-status-view';
 import { Actions, Note, SettingsForm, SettingsItem, SettingsSection, StatusLine } from '../parts/layout';
 import { useFields } from '../parts/use-fields';
 import { CardPinInput } from './card-pin-input';
@@ -38,9 +37,10 @@ const outlastsForm = (failure: PinChangeFailure | null) =>
   failure?.reason === 'locked' || failure?.reason === 'unknown';
 
 export function PinSettings() {
-  const status = useAtomValue(useRuntime().atoms.get('space.status'));
-  const { verified } = cardStatusView(status);
-  const { openPin, pinDialog } = useHardwarePinDialog(status);
+  const spaceOpen = useAtomSelector(useRuntime().atoms.get('space.status'), ({ kind }) => kind === 'open');
+  const view = useCardStatusView();
+  const { verified } = view;
+  const { openPin, pinDialog } = useHardwarePinDialog();
   const tell = useTell();
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<PinChangeFailure | null>(null);
@@ -72,14 +72,14 @@ export function PinSettings() {
     <>
       {verified ? (
         <PinChangeForm
-          spaceOpen={status.kind === 'open'}
+          spaceOpen={spaceOpen}
           busy={busy}
           failure={failure}
           onChange={change}
           onCancel={() => setFailure(null)}
         />
       ) : (
-        <PinUnavailable status={status} failure={outlastsForm(failure) ? failure : null} onVerify={openPin} />
+        <PinUnavailable view={view} failure={outlastsForm(failure) ? failure : null} onVerify={openPin} />
       )}
       {pinDialog}
     </>
@@ -87,21 +87,20 @@ export function PinSettings() {
 }
 
 interface PinUnavailableProps {
-  status: SpaceStatus;
+  view: CardStatusView;
   failure: PinChangeFailure | null;
   onVerify: () => void;
 }
 
-function PinUnavailable({ status, failure, onVerify }: PinUnavailableProps) {
-  const view = cardStatusView(status);
-  const [phase, setPhase] = useState<ResetPinPhase>('entry');
-  const newPinDue = useNewPinDue();
+function PinUnavailable({ view, failure, onVerify }: PinUnavailableProps) {
+  const [reached, setPhase] = useState<ResetPinPhase>('entry');
   const required = view.pin === 'required';
-  // The card has the factory PIN then: nothing may invite the old one, each try of which brings the lock nearer.
-  const awaitsNewPin = required && phase === 'forced';
+  // Nothing may invite the old PIN then, each try of which brings the lock nearer.
+  const awaitsNewPin = view.pin === 'reset';
+  // Whoever has left the item in between goes on where they were.
+  const phase = awaitsNewPin && reached === 'entry' ? 'forced' : reached;
   return (
     <SettingsItem data-testid="pin-unavailable">
-      {required && newPinDue && phase !== 'forced' && <NewPinReminder onResume={() => setPhase('forced')} />}
       {!awaitsNewPin && (
         <SettingsSection titleKey="settings.pin.title">
           <CardStatusRow
@@ -111,22 +110,13 @@ function PinUnavailable({ status, failure, onVerify }: PinUnavailableProps) {
           {failure && <PinChangeFailureAlert failure={failure} />}
         </SettingsSection>
       )}
-      <ResetPinFlow active={required} locked={view.pin === 'locked'} phase={phase} onPhase={setPhase} />
+      <ResetPinFlow
+        active={required || awaitsNewPin}
+        locked={view.pin === 'locked'}
+        phase={phase}
+        onPhase={setPhase}
+      />
     </SettingsItem>
-  );
-}
-
-/** For whoever has left the item between the reset and the new PIN. */
-export function NewPinReminder({ onResume }: { onResume: () => void }) {
-  const resume = (
-    <Button size="sm" variant="filled" onClick={onResume} data-testid="rpin-resume">
-      {lookup('settings.rpin.forced.title')}
-    </Button>
-  );
-  return (
-    <Alert severity="warning" action={resume}>
-      {lookup('settings.rpin.forced.body')}
-    </Alert>
   );
 }
 

@@ -24,6 +24,9 @@ const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
   failed: 'settings.rpin.error.failed',
 };
 
+/** No other try at the new PIN helps: the card may have been given one elsewhere. */
+const NEEDS_RESET: readonly TextKey[] = [RESET_PIN_ERROR_KEYS['not-ready'], RESET_PIN_ERROR_KEYS.failed];
+
 export interface ResetPinFlowProps {
   /** The card asks for its PIN. */
   active: boolean;
@@ -66,7 +69,10 @@ export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowPro
       busy={busy}
       error={error}
       sms={sms(settings.resetPinSms)}
-      onStart={() => onPhase('form')}
+      onStart={() => {
+        clearError();
+        onPhase('form');
+      }}
       onCancel={cancel}
       onReset={reset}
       onSetPin={setPin}
@@ -119,7 +125,9 @@ export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: 
           onSubmit={onReset}
         />
       )}
-      {phase === 'forced' && <NewPinForm busy={step.busy} error={step.error} onSetPin={onSetPin} />}
+      {phase === 'forced' && (
+        <NewPinForm busy={step.busy} error={step.error} onSetPin={onSetPin} onStart={onStart} />
+      )}
       {phase === 'success' && (
         <Alert severity="success" data-testid="rpin-success">
           {lookup('settings.rpin.success')}
@@ -129,7 +137,12 @@ export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: 
   );
 }
 
-function NewPinForm({ busy, error, onSetPin }: Pick<ResetPinSectionProps, 'busy' | 'error' | 'onSetPin'>) {
+function NewPinForm({
+  busy,
+  error,
+  onSetPin,
+  onStart,
+}: Pick<ResetPinSectionProps, 'busy' | 'error' | 'onSetPin' | 'onStart'>) {
   const { values, field, accepts } = useFields(['next', 'confirm']);
   return (
     <SettingsForm
@@ -143,6 +156,11 @@ function NewPinForm({ busy, error, onSetPin }: Pick<ResetPinSectionProps, 'busy'
         <Button type="submit" variant="filled" loading={busy} data-testid="rpin-set">
           {lookup('settings.rpin.forced.submit')}
         </Button>
+        {error && NEEDS_RESET.includes(error) && (
+          <Button onClick={onStart} data-testid="rpin-again">
+            {lookup('settings.rpin.start')}
+          </Button>
+        )}
       </Actions>
     </SettingsForm>
   );

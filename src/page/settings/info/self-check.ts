@@ -3,6 +3,7 @@ import type { ConversationStatus } from '#shared/conversation';
 import type { SpaceStatus, SpaceStatusKind } from '#shared/space';
 import type { CheckCategory, CheckResult } from '#shared/support';
 import type { VaultStatus } from '#shared/vault';
+import { cardStatusOf } from '../../space/use-card-status';
 
 export type SelfCheckOutcome = Record<CheckCategory, CheckResult>;
 
@@ -65,7 +66,8 @@ function areaResult(status: VaultStatus | ConversationStatus): CheckResult {
 
 /** From what the page knows already: no file and no message is read, and nobody is asked. */
 export function runSelfCheck(facts: SelfCheckFacts): SelfCheckOutcome {
-  const [card, space] = CARD_AND_SPACE[facts.space.kind];
+  const [card] = CARD_AND_SPACE[cardStatusOf(facts.space, facts.vault).kind];
+  const [, space] = CARD_AND_SPACE[facts.space.kind];
   return {
     software: facts.versionKnown ? 'ok' : 'unknown',
     account: ACCOUNT_RESULTS[facts.authState] ?? 'unknown',

@@ -1,0 +1,53 @@
+// @vitest-environment jsdom
+import { lookup } from '@corvel/i18n';
+import { cleanup, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import type { ComponentType } from 'react';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { CloudPage } from '../cloud';
+import { ConversationPage } from '../conversation';
+import { setNewPinDue, takeSettingsItem } from '../kit';
+import { OverviewPage } from '../overview';
+import { showScreen } from '../runtime/show-screen';
+import { CardStatusDrawer } from '../shell/card-status-drawer';
+import { VaultHomePage } from '../vault/vault-home-page';
+import { SpacePage } from './space-page';
+
+const PIN_REQUIRED = { kind: 'pin-required' } as const;
+
+beforeEach(() => setNewPinDue(true));
+afterEach(() => {
+  cleanup();
+  setNewPinDue(false);
+});
+
+it.each<[string, ComponentType]>([
+  ['home', OverviewPage],
+  ['drive', SpacePage],
+  ['vault', VaultHomePage],
+  ['cloud', CloudPage],
+  ['conversations', ConversationPage],
+  ['card drawer', CardStatusDrawer],
+])('leads from the %s page to the new PIN that is due, and asks for no other', async (_, Page) => {
+  const { module } = await showScreen(<Page />, {
+    'space.status': () => PIN_REQUIRED,
+    'vault.status': () => PIN_REQUIRED,
+    'conversation.status': () => PIN_REQUIRED,
+    'space.open': () => ({ needsPin: true, status: PIN_REQUIRED }),
+  });
+  expect(screen.queryByText(lookup('settings.hw.verify-pin'))).toBeNull();
+  const open = screen.queryByRole('button', { name: lookup('space.action.open') });
+  if (open) await userEvent.click(open);
+  await userEvent.click(
+    await screen.findByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
+  );
+  expect(document.querySelector('input')).toBeNull();
+  expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
+});
+
+it('asks for the PIN again once the card has had one, be it in setup', async () => {
+  const { send } = await showScreen(<CardStatusDrawer />, { 'space.status': () => PIN_REQUIRED });
+  await send('host.space.status', { kind: 'not-open' });
+  await send('host.space.status', PIN_REQUIRED);
+  expect(screen.getByText(lookup('drawer.card-status.action.verify-pin'))).toBeTruthy();
+});
