@@ -3,6 +3,7 @@ import { Worker } from 'node:worker_threads';
 import {
   sm2Decrypt,
   sm2Encrypt,
+  sm2PublicKey,
   sm2Sign,
   sm2Verify,
   sm3Final,
@@ -12,7 +13,16 @@ import {
 } from '@corvel/gm-crypto';
 
 /** What a card computes. */
-const algorithms = { sm2Decrypt, sm2Encrypt, sm2Sign, sm2Verify, sm3Final, sm3Update, sm4XtsUnits };
+const algorithms = {
+  sm2Decrypt,
+  sm2Encrypt,
+  sm2PublicKey,
+  sm2Sign,
+  sm2Verify,
+  sm3Final,
+  sm3Update,
+  sm4XtsUnits,
+};
 
 type Algorithms = typeof algorithms;
 type Algorithm = keyof Algorithms;

@@ -22,6 +22,8 @@ export interface Card {
   /** PIN tries left; the PIN is locked at 0. */
   tries: number;
   activated: boolean;
+  /** From the key that its activation brought, which a replacement card gets too: volumes are encrypted for it. */
+  volumes?: KeyPair;
   /** MAC addresses of the computers bound to the card. */
   computers: string[];
 }

@@ -234,8 +234,9 @@ export function simulatedDriver(desk: Revisions<Desk>, compute: Compute): Driver
       if (keyLen !== key.length) return refuse(STATUS.invalidParam);
       const opened = await compute('sm2Decrypt', bytesOf(begun.card.enc.privateKey), key);
       if (opened?.length !== KEY_BYTES) return refuse(STATUS.sm2DecFail);
+      const volumes = { privateKey: hexOf(opened), publicKey: hexOf(await compute('sm2PublicKey', opened)) };
       return changeSame(begun.insertion, ({ card }) => {
-        card.activated = true;
+        Object.assign(card, { activated: true, volumes });
         return done;
       });
     },

@@ -15,7 +15,7 @@ const TAG_BYTES = 16;
 const ZEROS = Buffer.alloc(PIECE_BYTES);
 
 export interface SpaceHead {
-  /** Of the card that it was formatted for, in hex. */
+  /** The key that it was formatted for, in hex: a card's own, or one that a card shares with its replacement. */
   publicKey: string;
   /** What its file system covers; less than the file's length until a grown volume is extended. */
   volumeBytes: number;

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { sm2Encrypt } from '@corvel/gm-crypto';
 import { driveEntry, driveExists, mapDrive, toWindows, unmapDrive } from '@corvel/windows-files';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type Job, runJob } from './card-processor';
@@ -155,4 +156,33 @@ it("gives a drive its file's new length only once it is extended", async () => {
     await driver.QCRDDismountVolume('M', false);
   }
   expect(totals).toEqual([GIB, 2 * GIB, 2 * GIB, 2 * GIB]);
+});
+
+it('opens a volume with every card that was given the same key, and an older one with its own', async () => {
+  const key = randomBytes(32);
+  async function swapToCardWithKey() {
+    card.swap();
+    card.putIntoService(PIN);
+    const sealed = sm2Encrypt(card.identity().enc, key);
+    expect(await driver.QCRDImportKey(sealed, sealed.length)).toEqual(ok);
+    await driver.QCRDVerifyPinCode(PIN);
+  }
+  const letterAfterMount = async (name: string) => {
+    await driver.QCRDMountVolume(target('M', name), false);
+    const text = driveExists('M') && fs.readFileSync(inDrive('a'), 'utf8');
+    await driver.QCRDDismountVolume('M', true);
+    return text;
+  };
+  fs.writeFileSync(inDrive('a'), 'older');
+  await driver.QCRDDismountVolume('M', true);
+
+  await swapToCardWithKey();
+  await format('M', 'shared');
+  await driver.QCRDMountVolume(target('M', 'shared'), false);
+  fs.writeFileSync(inDrive('a'), 'shared');
+  await driver.QCRDDismountVolume('M', true);
+  expect(await letterAfterMount('space')).toBe(false);
+
+  await swapToCardWithKey();
+  expect([await letterAfterMount('shared'), await letterAfterMount('space')]).toEqual(['shared', 'older']);
 });

@@ -99,11 +99,13 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
   /** Null when the card can't read the file: it is another card's, or damaged. */
   async function unpackFor(card: Card, file: string, behind: string): Promise<Mount['volume']> {
     const head = await readHead(file);
-    if (head?.publicKey !== card.enc.publicKey) return null;
+    // Volumes of a card that had no other key yet are encrypted for the one it was made with.
+    const keys = [card.volumes, card.enc].find((pair) => pair?.publicKey === head?.publicKey);
+    if (!head || !keys) return null;
     const { contents, ...volume } = head;
     await fs.mkdir(behind);
     if (!contents) return volume;
-    const privateKey = Buffer.from(card.enc.privateKey, 'hex');
+    const privateKey = Buffer.from(keys.privateKey, 'hex');
     const key = await compute('sm2Decrypt', privateKey, Buffer.from(contents.wrappedKey, 'hex'));
     try {
       if (!key) throw new Error('the key of the volume is damaged');
@@ -126,7 +128,8 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
         const login = loggedIn();
         if (isRefusal(login)) return login;
         if (rootStands(driveLetter)) return refuse(STATUS.invalidParam);
-        const head = { publicKey: login.card.enc.publicKey, volumeBytes: Number(allocSize), contents: null };
+        const { publicKey } = login.card.volumes ?? login.card.enc;
+        const head = { publicKey, volumeBytes: Number(allocSize), contents: null };
         await createSpaceFile(toNative(fileName), head);
         return done;
       }),

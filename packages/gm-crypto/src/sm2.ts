@@ -25,6 +25,12 @@ export function sm2KeyPair(): { privateKey: Uint8Array; publicKey: Uint8Array } 
   return { privateKey: bytesOf(pair.privateKey), publicKey: bytesOf(pair.publicKey).slice(1) };
 }
 
+/** Throws for 32 bytes beyond the curve's order, which are no private key. */
+export function sm2PublicKey(privateKey: Uint8Array): Uint8Array {
+  checkLength('an SM2 private key', privateKey, 32);
+  return bytesOf(sm2.getPublicKeyFromPrivateKey(hex(privateKey))).slice(1);
+}
+
 /** Signs the digest of the signer's default identity and the data: r, then s. */
 export function sm2Sign(privateKey: Uint8Array, data: Uint8Array): Uint8Array {
   checkLength('an SM2 private key', privateKey, 32);
