@@ -143,7 +143,7 @@ function compose(): void {
     session,
     cardAccess: () => space.host.cardAccess(),
     areas: {
-      space: { verifyRecovery: space.checkRecovery },
+      space: space.dataArea,
       vault: vault.dataArea,
       cloud: cloud.dataArea,
       conversation: conversations.dataArea,

@@ -63,8 +63,11 @@ export type ActivateFailure =
   | { ok: false; reason: 'blocked'; detect: ActivationDetectResult }
   | { ok: false; reason: 'failed'; retryable: boolean };
 
-/** "adoptable": this computer holds data of a card that this one replaced, and the user may take it over. */
-export type ActivateResult = { ok: true; localData?: 'adoptable' } | ActivateFailure;
+/**
+ * "adoptable": this computer holds data of a card that this one replaced, and the user may take it over. "adopted": the
+ * drive of that card is this one's now.
+ */
+export type ActivateResult = { ok: true; localData?: 'adoptable' | 'adopted' } | ActivateFailure;
 
 export type OnboardStep = 'account' | 'computer' | 'activate' | 'register';
 
@@ -80,7 +83,8 @@ export interface SpaceProposal {
 }
 
 export type ActivationSpacePrecheck =
-  | ({ kind: 'ok' } & SpaceProposal)
+  /** `existing`: the card has it here already, and it only needs to be opened. */
+  | ({ kind: 'ok'; existing?: true } & SpaceProposal)
   /** A space file of this card lies here that no registry knows. */
   | { kind: 'conflict' }
   | { kind: 'too-small' }

@@ -74,6 +74,18 @@ export async function proposeSpace(client: Client): Promise<{ capacityGb: number
   return { capacityGb: proposal.capacityGb, drive: proposal.drive };
 }
 
+/** A new card's whole setup, with the key that `giveCardInService` leaves out: a replacement card can read its drive. */
+export async function setUpDrive(client: Client): Promise<void> {
+  await leaveWizard(client);
+  await spaceStatusIs(client, { kind: 'needs-setup', reason: 'activation' });
+  await ask(client, 'activation.detect');
+  expect(await ask(client, 'activation.setPin', { pin: PIN })).toEqual({ ok: true });
+  await ask(client, 'activation.confirmRecoveryDisclosure');
+  expect(await ask(client, 'activation.activate')).toEqual({ ok: true });
+  const target = await ask(client, 'activation.precheckSpace');
+  expect(await ask(client, 'activation.buildSpace', target)).toMatchObject({ ok: true });
+}
+
 /** Waits until the PIN is due, as it is after a start, an insertion or a sleep. */
 export async function verifyPin(client: Client, pin = PIN): Promise<void> {
   const answer = await eventually(async () => {

@@ -1,13 +1,12 @@
-import { afterEach, expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { ask, giveCardInService, PHONE, PIN, signUp, spaceStatusIs, verifyPin } from '../client/in-service';
-import { type Client, startClient } from '../client/start-client';
+import { startClient } from '../client/start-client';
 import { exportedBytes, importBytes, vaultIsReady } from '../vault/client-vault';
-
-let client: Client;
-afterEach(() => client.kill());
+import { endAdoptionAt } from './ended-adoption';
 
 it("offers the old card's vault again after it was put off, though the new card has begun an empty one", async () => {
-  client = await startClient({ server: true });
+  const client = await startClient({ server: true });
+  onTestFinished(client.kill);
   await signUp(client);
   await giveCardInService(client);
   await verifyPin(client);
@@ -44,3 +43,10 @@ it("offers the old card's vault again after it was put off, though the new card 
   expect(String(await exportedBytes(client, asset.id))).toBe('all to the cat');
   expect(await ask(client, 'activation.adoptStatus')).toEqual({ available: false });
 });
+
+it.each([
+  ['before the folder of the drive has moved', 4, /^[0-9a-f]{32}$/],
+  ['between its records', 6, /^registry\.full/],
+])('brings the old drive back after an end %s', { timeout: 120_000 }, async (_case, at, step) =>
+  expect(await endAdoptionAt(at)).toMatch(step),
+);

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { deriveCardScopeId } from '../../src/main/card-scope';
@@ -31,6 +31,12 @@ afterAll(() => client.kill());
 
 const smsCode = () => client.server.smsCode(PHONE);
 const letter = () => readFileSync(join(client.drives.folder('M')!, 'letter.txt'), 'utf8');
+
+async function resetPin(pin: string): Promise<void> {
+  expect(await ask(client, 'settings.resetPinSms')).toMatchObject(OK);
+  expect(await ask(client, 'settings.resetPin', { smsCode: smsCode(), password: PASSWORD })).toEqual(OK);
+  expect(await ask(client, 'settings.completeResetPin', { pin })).toEqual(OK);
+}
 
 async function reinsert(): Promise<void> {
   client.card.pull();
@@ -77,9 +83,7 @@ it('asks for the new PIN after a change, and after a reset', async () => {
   await spaceStatusIs(client, { kind: 'pin-required' });
   expect(await ask(client, 'space.verifyPin', { pin: PIN })).toEqual({ ok: false, reason: 'wrong' });
 
-  expect(await ask(client, 'settings.resetPinSms')).toMatchObject(OK);
-  expect(await ask(client, 'settings.resetPin', { smsCode: smsCode(), password: PASSWORD })).toEqual(OK);
-  expect(await ask(client, 'settings.completeResetPin', { pin: PIN })).toEqual(OK);
+  await resetPin(PIN);
   await openDrive(client);
   expect(letter()).toBe('dear reader');
 });
@@ -151,31 +155,37 @@ it('moves to a replacement card, and refuses the old one as retired', async () =
   expect(await ask(client, 'activation.detect')).toMatchObject({ replacementStage: 'ready' });
   await ask(client, 'activation.preparePin');
   expect(await ask(client, 'activation.setPin', { pin: OTHER_PIN })).toEqual(OK);
-  expect(await ask(client, 'activation.activate')).toEqual(OK);
+  expect(await ask(client, 'activation.activate')).toEqual({ ok: true, localData: 'adopted' });
   expect(readdirSync(spaceOf(serial))).toEqual(oldFiles);
+  await spaceStatusIs(client, { kind: 'open', drive: 'M:' });
+  expect(letter()).toBe('dear reader');
 
-  await spaceStatusIs(client, { kind: 'old-file' });
+  // Out and in again, which leaves the same card inserted.
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card' });
+  client.card.swap();
+  await spaceStatusIs(client, { kind: 'pin-required' });
+  await resetPin(PIN);
   expect(await ask(client, 'recovery.entry')).toEqual({ state: 'verify', access: 'pin-required' });
   expect(await ask(client, 'recovery.verify')).toEqual({ state: 'not-ready' });
-  await verifyPin(client, OTHER_PIN);
-  expect(await ask(client, 'recovery.verify')).toMatchObject({
-    state: 'incomplete',
-    areas: { space: 'incomplete', vault: 'ok' },
-    materials: 'ready',
-  });
-  await vaultIsReady(client);
-  expect(String(await exportedBytes(client, asset.id))).toBe('all to the cat');
-  // As on a computer where the old card had no drive.
-  rmSync(spaceOf(serial), { recursive: true });
+  await verifyPin(client);
   expect(await ask(client, 'recovery.verify')).toMatchObject({
     state: 'completed',
-    areas: { space: 'none' },
+    areas: { space: 'ok', vault: 'ok' },
+    materials: 'ready',
   });
+  expect(letter()).toBe('dear reader');
+  await vaultIsReady(client);
+  expect(String(await exportedBytes(client, asset.id))).toBe('all to the cat');
   expect(await ask(client, 'recovery.current')).toMatchObject({ state: 'found' });
   client.server.fault({ path: '/data-recovery/cases', how: 'cut-before' });
   const another = { ...application, clientRequestId: 'application-2' };
   expect(await ask(client, 'recovery.submit', another)).toEqual({ state: 'unknown' });
   expect(await ask(client, 'recovery.current')).toEqual({ state: 'none' });
+  await ask(client, 'recovery.sendSms');
+  expect(await ask(client, 'recovery.submit', { ...another, smsCode: smsCode() })).toMatchObject({
+    state: 'created',
+  });
 
   client.card.swap();
   expect(await ask(client, 'activation.detect')).toMatchObject({ blockedReason: 'retired' });

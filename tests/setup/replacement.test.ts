@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { deriveCardScopeId } from '../../src/main/card-scope';
@@ -37,10 +37,18 @@ async function summaries() {
 
 const foldersIn = (area: string) => readdirSync(join(li.drives.folder('D')!, area));
 
-it("gives the lost card's folders to its replacement", async () => {
+const driveFile = () => {
+  const [folder] = foldersIn('space');
+  const name = foldersIn(`space/${folder}`).find((entry) => entry.endsWith('.vhdx'));
+  return { name, mtimeMs: statSync(join(li.drives.folder('D')!, 'space', folder!, name!)).mtimeMs };
+};
+
+it("gives the lost card's folders to its replacement, also a drive that it can't read", async () => {
   const smsCode = () => li.server.smsCode(LI_PHONE);
   li.card.pull();
   await spaceStatusIs(li, { kind: 'no-card' });
+  await expect.poll(() => li.drives.folder('M')).toBeNull();
+  const kept = driveFile();
   expect(await ask(li, 'settings.lossReport')).toEqual(OK);
   await ask(li, 'recovery.sendSms');
   await ask(li, 'recovery.submit', {
@@ -56,14 +64,16 @@ it("gives the lost card's folders to its replacement", async () => {
   expect(await ask(li, 'activation.recoveryVerifyDelivery', { smsCode: smsCode() })).toEqual(OK);
   await ask(li, 'activation.detect');
   expect(await ask(li, 'activation.setPin', { pin: PIN })).toEqual(OK);
-  expect(await ask(li, 'activation.activate')).toEqual(OK);
+  expect(await ask(li, 'activation.activate')).toEqual({ ok: true, localData: 'adopted' });
   for (const area of ['space', 'vault', 'conversation']) {
     expect(foldersIn(area)).toEqual([deriveCardScopeId(serial)]);
   }
+  await verifyPin(li);
+  expect(await ask(li, 'space.open')).toMatchObject({ status: { kind: 'open-failed' } });
+  expect([driveFile(), li.drives.folder('M')]).toEqual([kept, null]);
 });
 
 it('reaches all data after the verification, though every area was looked at before its keys were ready', async () => {
-  await verifyPin(li);
   await eventually(async () => expect((await ask(li, 'vault.status')).kind).not.toBe('loading'));
   await conversationsAreReady(li);
   await ask(li, 'conversation.timeline', { conversationId });

@@ -5,11 +5,11 @@ import type { Page } from 'playwright-core';
 import { afterEach, expect, it } from 'vitest';
 import {
   ask,
-  giveCardInService,
   openDrive,
   PASSWORD,
   PHONE,
   PIN,
+  setUpDrive,
   signIn,
   signUp,
   spaceStatusIs,
@@ -125,69 +125,70 @@ it.each([
   expect(readFileSync(join(await openDrive(client), 'letter.txt'), 'utf8')).toBe('dear all');
 });
 
-it('moves to a replacement card by keyboard, from the application to the verified data', LONG, async () => {
-  const { press, tick } = KEYBOARD;
-  const page = await start();
-  await signUp(client);
-  await giveCardInService(client);
-  await ask(client, 'activation.recoveryDisclosure');
-  await ask(client, 'activation.confirmRecoveryDisclosure');
-  client.card.pull();
-  await ask(client, 'settings.logout');
+it(
+  'brings a locked card’s drive back by keyboard, from the last wrong PIN to the verified data',
+  LONG,
+  async () => {
+    const { press, tick } = KEYBOARD;
+    const page = await start();
+    await signUp(client);
+    await setUpDrive(client);
+    writeFileSync(join(client.drives.folder('M')!, 'letter.txt'), 'dear all');
+    client.card.pull();
+    await spaceStatusIs(client, { kind: 'no-card' });
+    client.card.insert();
+    await spaceStatusIs(client, { kind: 'pin-required' });
+    await press('ov-status-action');
+    for (let wrong = 1; wrong <= 6; wrong++) {
+      await page.locator('[name="card-pin"]:focus:not([readonly])').waitFor();
+      await page.keyboard.type('11112222');
+      await page.keyboard.press('Enter');
+      await page.locator('[name="card-pin"][readonly]').waitFor({ state: 'detached' });
+    }
+    await spaceStatusIs(client, { kind: 'pin-locked' });
+    client.card.pull();
+    await ask(client, 'settings.logout');
 
-  await press('login-go-data-recovery');
-  await press('auth-data-recovery-login');
-  await signIn(client);
-  await see('data-recovery', '[data-step="apply"]');
-  await tabTo(page, 'data-recovery-problem');
-  await page.keyboard.press('Enter');
-  await page.locator('[role="menuitem"]:focus').waitFor();
-  await page.keyboard.press('Enter');
-  await page.keyboard.type(await smsCodeAfter(() => press('data-recovery-get-code')));
-  await page.keyboard.press('Enter');
-  await tick('data-recovery-ack');
-  client.server.fault({ path: '/data-recovery/cases', how: 'cut-after' });
-  await press('data-recovery-submit');
-  await press('data-recovery-check');
-  await see('data-recovery', '[data-result="created"]');
-  await press('data-recovery-done');
-  await see('app-shell');
+    await press('login-go-data-recovery');
+    await press('auth-data-recovery-login');
+    await signIn(client);
+    await see('data-recovery', '[data-step="apply"]');
+    await tabTo(page, 'data-recovery-problem');
+    await page.keyboard.press('Enter');
+    await page.locator('[role="menuitem"]:focus').waitFor();
+    await page.keyboard.press('Enter');
+    await page.keyboard.type(await smsCodeAfter(() => press('data-recovery-get-code')));
+    await page.keyboard.press('Enter');
+    await tick('data-recovery-ack');
+    client.server.fault({ path: '/data-recovery/cases', how: 'cut-after' });
+    await press('data-recovery-submit');
+    await press('data-recovery-check');
+    await see('data-recovery', '[data-result="created"]');
+    await press('data-recovery-done');
+    await see('app-shell');
 
-  client.card.insert();
-  client.card.swap();
-  client.server.approveRecovery(PHONE, client.card.identity().serial);
-  await press('activation-start');
-  await page.keyboard.type(await smsCodeAfter(() => press('replacement-get-code')));
-  await page.keyboard.press('Enter');
-  await press('replacement-continue');
-  await setPin(KEYBOARD, '97531864');
-  await press('activation-confirm-submit');
-  await see('replacement-summary');
-  await press('activation-verify-data');
+    client.card.insert();
+    client.card.swap();
+    client.server.approveRecovery(PHONE, client.card.identity().serial);
+    await press('activation-start');
+    await page.keyboard.type(await smsCodeAfter(() => press('replacement-get-code')));
+    await page.keyboard.press('Enter');
+    await press('replacement-continue');
+    await setPin(KEYBOARD, '97531864');
+    await press('activation-confirm-submit');
+    await page.getByTestId('replacement-summary').getByText(lookup('datarecovery.adopt.done')).waitFor();
+    await press('activation-verify-data');
 
-  await press('recovery-verify-pin');
-  await page.locator('[name="card-pin"]:focus').waitFor();
-  await page.keyboard.type('97531864');
-  await page.keyboard.press('Enter');
-  await see('recovery-verify-start', ':focus');
-  await page.keyboard.press('Enter');
-  await see('recovery-verify', '[data-result="completed"]');
-  await see('recovery-verify-done', ':focus');
-  await page.keyboard.press('Enter');
-  await see('app-shell');
-
-  // This computer has no space yet: the home page leads back to setup, where the old card is of no use any more.
-  await page
-    .getByRole('button', { name: lookup('activation.action.start') })
-    .first()
-    .press('Enter');
-  await see('activation-intro');
-  client.card.pull();
-  await spaceStatusIs(client, { kind: 'no-card' });
-  client.card.insert();
-  await press('activation-start');
-  await page.getByText(lookup('activation.result.blocked.retired')).waitFor();
-});
+    await see('recovery-verify-start', ':focus');
+    await page.keyboard.press('Enter');
+    await see('recovery-verify', '[data-result="completed"]');
+    await see('recovery-verify-done', ':focus');
+    await page.keyboard.press('Enter');
+    await see('app-shell');
+    await spaceStatusIs(client, { kind: 'open', drive: 'M:' });
+    expect(readFileSync(join(client.drives.folder('M')!, 'letter.txt'), 'utf8')).toBe('dear all');
+  },
+);
 
 it('begins the preview on the page that its flag names, with no way out', async () => {
   await start({ server: false, card: 'none', env: { CVL_UI05_PREVIEW: 'connect' } });

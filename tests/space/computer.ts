@@ -40,7 +40,8 @@ export function newComputer(diskBytes = 100 * GIB) {
   const card = cardLevers(desk);
   card.putIntoService(PIN);
   const { serial } = card.identity();
-  const folder = join(base, 'disk', ...cardFolder(INSTALL_DIR, 'space', serial).split('\\').slice(1));
+  const folderOf = (cardSn: string) =>
+    join(base, 'disk', ...cardFolder(INSTALL_DIR, 'space', cardSn).split('\\').slice(1));
 
   /** One run of the client's space over the simulated driver, with the card logged in. Pauses take no time. */
   async function start() {
@@ -114,9 +115,10 @@ export function newComputer(diskBytes = 100 * GIB) {
     serial,
     drives,
     start,
-    /** Native: the installation folder, and the card's folder in its space area. */
+    /** Native: the installation folder, and a card's folder in its space area, that of the inserted one first. */
     disk: join(base, 'disk'),
-    folder,
+    folder: folderOf(serial),
+    folderOf,
     /** Somebody else's drives at these letters. */
     plugIn(letters: string): void {
       for (const letter of letters) {

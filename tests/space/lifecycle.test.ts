@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { NativeHostTimeoutError } from '@corvel/native-card';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { GIB } from '#shared/storage-sizes';
 import { type Computer, newComputer, type Run } from './computer';
@@ -69,19 +70,61 @@ describe('building', () => {
     expect([run.precheck(), await run.build()]).toEqual([{ kind: 'too-small' }, { kind: 'space-too-small' }]);
   });
 
+  it('proposes a space that has grown with the size of its file', async () => {
+    await buildAndClose();
+    await run.lifecycle.expandSpaceFile(pc.serial, BigInt(60 * GIB));
+    expect(run.precheck()).toEqual({ ...BUILT, capacityGb: 60, existing: true });
+    expect(await run.build()).toEqual({ ...BUILT, capacityGb: 60 });
+  });
+
   it('can be tried again after the driver has refused', async () => {
     failNext('QCRDFormatVolume', 1, 4);
     expect(await run.build()).toEqual({ kind: 'failed', retryable: true });
     expect(readdirSync(pc.folder).filter((name) => name.includes('.vhdx'))).toEqual([]);
+    // An earlier card's space may take the place of these records.
+    expect(run.lifecycle.isInUse(pc.serial)).toBe(false);
     expect(await run.build()).toEqual(BUILT);
+    expect(run.lifecycle.isInUse(pc.serial)).toBe(true);
   });
 
-  it('never formats or mounts again what may have been formatted', async () => {
-    failNext('QCRDFormatVolume', 1, COMM_FAIL);
-    expect([await run.build(), await run.build()]).toEqual([{ kind: 'unknown' }, { kind: 'unknown' }]);
-    expect(await run.open()).toBe('no-active-mounted');
-    expect([run.calls('QCRDFormatVolume'), run.calls('QCRDMountVolume')]).toEqual([1, 0]);
-    expect(recordOf('registry.full.json').indexSets.reservedIndexes).toMatchObject([{ index: 0 }]);
+  const ends = (step: string, how: () => void) => () => {
+    run.onStep = (name) => {
+      if (name !== step) return;
+      run.onStep = () => undefined;
+      how();
+    };
+  };
+  const fails = (error: Error) => () => {
+    throw error;
+  };
+  const fileAppears = () => writeFileSync(join(pc.folder, spaceFile()), 'half a volume');
+
+  it.each<[string, () => void]>([
+    ['the driver fails, as for a card that is pulled', () => failNext('QCRDFormatVolume', 1, COMM_FAIL)],
+    ['no answer comes', ends('QCRDFormatVolume done', fails(new NativeHostTimeoutError('', 1)))],
+    ['the card host ends', ends('QCRDFormatVolume done', fails(new Error('ended')))],
+    ['a read of the card fails before it', ends('QCRDGetCardCnt', fails(new Error('no answer')))],
+    ['an earlier format still makes its file', ends('QCRDFormatVolume', fileAppears)],
+  ])('can be tried again after a format whose outcome is unknown: %s', async (_case, spoil) => {
+    spoil();
+    expect(await run.build()).toEqual({ kind: 'unknown' });
+    const { lifecycle } = run;
+    expect([lifecycle.hasSpace(pc.serial), lifecycle.hasUnregisteredSpaceFile(pc.serial)]).toEqual([
+      false,
+      false,
+    ]);
+    expect([await run.open(), run.calls('QCRDMountVolume')]).toEqual(['no-active-mounted', 0]);
+
+    run.onStep = (step) => {
+      if (step === `remove ${spaceFile()}`) throw new Error('the driver has it open');
+    };
+    expect(await run.build()).toEqual({ kind: 'failed', retryable: true });
+    run.onStep = () => undefined;
+    expect(await run.build()).toEqual(BUILT);
+    expect(recordOf('registry.full.json').indexSets).toMatchObject({
+      allocatedIndexes: [0],
+      reservedIndexes: [],
+    });
   });
 });
 
@@ -356,6 +399,32 @@ describe('ended at any file write or volume call', () => {
       if (run.lifecycle.hasSpace(pc.serial)) expect(await run.open(), step).toBe('restored');
       else expect(await run.build(), step).toEqual(BUILT);
       if (scene.kept) expect(read(), step).toBe('kept');
+    }
+  });
+
+  it('of a handover, the next start finds the space with one of the two cards', async () => {
+    const toNew = () =>
+      run.lifecycle.handOver({ from: pc.serial, to: 'NEW' }, async () =>
+        renameSync(pc.folder, pc.folderOf('NEW')),
+      );
+    for (let at = 1; ; at++) {
+      pc = newComputer();
+      run = await pc.start();
+      await buildAndClose();
+      const step = await endAt(at, () => toNew().finally(() => run.lifecycle.hasSpace('NEW')));
+
+      run = await pc.start();
+      if (existsSync(pc.folder)) {
+        expect([await run.open(), read()], step ?? '').toEqual(['restored', 'kept']);
+        await toNew();
+      }
+      expect((await run.lifecycle.restore('NEW')).kind, step ?? '').toBe('restored');
+      expect(read()).toBe('kept');
+      const records = readdirSync(pc.folderOf('NEW')).filter((name) => !name.endsWith('.vhdx'));
+      expect(records).toHaveLength(4);
+      for (const name of records)
+        expect(readFileSync(join(pc.folderOf('NEW'), name), 'utf8'), name).toContain('"cardSerial": "NEW"');
+      if (step === null) return expect(at).toBe(8);
     }
   });
 });

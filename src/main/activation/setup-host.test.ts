@@ -230,6 +230,22 @@ it("fails a replacement card whose predecessor's data can't be moved, and moves 
   ]);
 });
 
+it.each([{ kind: 'conflict' }, new Error('broken')])(
+  "tells of the predecessor's drive, though it does not open: %j",
+  async (outcome) => {
+    const { host, world, workspace, enterPin } = setUp();
+    world.detection = { result: OWN, cardSn: 'CARD', replacement: { caseId: 'case', oldCardSn: 'OLD' } };
+    workspace.precheckWorkspace.mockReturnValue({ kind: 'ok', capacityGb: 30, drive: 'M:', existing: true });
+    workspace.buildWorkspace.mockImplementation(async () => {
+      if (outcome instanceof Error) throw outcome;
+      return outcome as { kind: 'conflict' };
+    });
+    await enterPin();
+    expect(await host.activate()).toEqual({ ok: true, localData: 'adopted' });
+    expect(workspace.buildWorkspace).toHaveBeenCalledWith('CARD');
+  },
+);
+
 it("asks before it moves a predecessor's data on another computer", async () => {
   const { host, predecessors, localData, enterPin } = setUp(OWN);
   predecessors.mockResolvedValue({ ok: true, value: ['OLD'] });

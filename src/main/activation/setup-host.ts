@@ -184,10 +184,22 @@ export class SetupHost implements CardSetup {
   private async handOverLocalData({ cardSn, predecessorSn, partial }: SetupRun): Promise<ActivateResult> {
     if (predecessorSn !== undefined) {
       const adopted = await this.deps.localData.adoptLocalData(predecessorSn, cardSn);
-      return adopted ? { ok: true } : { ok: false, reason: 'failed', retryable: true };
+      return adopted ? this.openAdoptedSpace(cardSn) : { ok: false, reason: 'failed', retryable: true };
     }
     const adoptable = partial && (await this.offer.look(cardSn)).available;
     return adoptable ? { ok: true, localData: 'adoptable' } : { ok: true };
+  }
+
+  /** One that can't be opened fails no setup: the check of the data, which comes next, tells of it. */
+  private async openAdoptedSpace(cardSn: string): Promise<ActivateResult> {
+    const { workspace } = this.deps;
+    const space = workspace.precheckWorkspace(cardSn);
+    if (space.kind !== 'ok' || !space.existing) return { ok: true };
+    this.step = null;
+    await workspace
+      .buildWorkspace(cardSn)
+      .catch((error) => log.warn('[setup] the drive did not open', error));
+    return { ok: true, localData: 'adopted' };
   }
 
   private activatedRun(): SetupRun | null {

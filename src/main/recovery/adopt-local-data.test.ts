@@ -47,8 +47,11 @@ function localData({ inUse = '', onClose = async () => {} } = {}) {
   };
   const files: FolderPort = {
     ...windowsFiles,
-    rename: (from, to) =>
-      from === inUse ? Promise.reject(new Error('a file is in use')) : windowsFiles.rename(from, to),
+    async rename(from, to) {
+      if (from === inUse) throw new Error('a file is in use');
+      await windowsFiles.rename(from, to);
+      if (from === folder('space', 'OLD')) happened.push('drive moved');
+    },
   };
   return new LocalData(toWindows(native), areas, files);
 }
@@ -69,7 +72,7 @@ it('gives the new card each area that it does not use, and leaves the others', a
   });
   expect(await holdings('NEW')).toEqual([['drive'], ['photo'], ['new']]);
   expect(await holdings('OLD')).toEqual([null, null, ['old']]);
-  expect(happened).toEqual(['closed', 'opened photo']);
+  expect(happened).toEqual(['closed', 'drive moved', 'opened photo']);
   expect(await localData().canAdopt('OLD', 'NEW')).toBe(false);
 });
 

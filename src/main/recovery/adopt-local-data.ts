@@ -73,6 +73,7 @@ export class LocalData {
       }
       await this.whileClosed(
         due,
+        { from: oldSn, to: newSn },
         async () => void Object.assign(outcome, await this.moveAll(due, oldSn, newSn)),
       );
       const told = CARD_SCOPED_AREAS.map((area) => `${area}=${outcome[area]}`).join(' ');
@@ -81,10 +82,14 @@ export class LocalData {
     });
   }
 
-  private whileClosed([area, ...others]: CardScopedArea[], move: () => Promise<void>): Promise<void> {
+  private whileClosed(
+    [area, ...others]: CardScopedArea[],
+    cards: { from: string; to: string },
+    move: () => Promise<void>,
+  ): Promise<void> {
     if (area === undefined) return move();
-    const inner = () => this.whileClosed(others, move);
-    return this.areas[area]?.whileClosed?.(inner) ?? inner();
+    const inner = () => this.whileClosed(others, cards, move);
+    return this.areas[area]?.whileClosed?.(inner, cards) ?? inner();
   }
 
   private async moveAll(
@@ -98,7 +103,8 @@ export class LocalData {
       await this.files.rename(from, to);
       renamed.unshift([from, to]);
     };
-    for (const area of due) {
+    // The drive last: with its folder in place it is the new card's, and nothing may be put back any more.
+    for (const area of due.toReversed()) {
       try {
         outcome[area] = await this.move(area, oldSn, newSn, rename);
       } catch (error) {

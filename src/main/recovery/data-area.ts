@@ -14,9 +14,10 @@ export interface DataArea {
   isInUse?(cardSn: string): Promise<boolean>;
   /**
    * Lets go of the area's files, runs `move`, and however that ends opens what lies there then. What can't be opened
-   * shows in the area's own status: it is no failure of the move.
+   * shows in the area's own status: it is no failure of the move. `cards`: the serials of the two that the folder may
+   * change between, for records that name their card.
    */
-  whileClosed?(move: () => Promise<void>): Promise<void>;
+  whileClosed?(move: () => Promise<void>, cards?: { from: string; to: string }): Promise<void>;
 }
 
 export type DataAreas = Partial<Record<RecoveryArea, DataArea>>;

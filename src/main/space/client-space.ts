@@ -27,7 +27,7 @@ export interface MountedSpace {
 
 /** The space that a build would make, or the one that the card has here already. */
 export type WorkspaceProposal =
-  | { kind: 'ok'; capacityGb: number; drive: string }
+  | { kind: 'ok'; capacityGb: number; drive: string; existing?: true }
   /** A space file of this card lies here that no registry knows. */
   | { kind: 'conflict' }
   | { kind: 'too-small' };
@@ -61,6 +61,4 @@ export interface ClientSpace {
   verifiedSerial(): string | null;
   /** For telling whether a path lies in the space: its drive ("M:"), "uncertain" while that may change, or null. */
   spaceMount(): string | null;
-  /** Whether the verified card's space can be read, after a data recovery; opens it. Throws when that can't be told. */
-  checkRecovery(): Promise<'ok' | 'none' | 'incomplete'>;
 }

@@ -3,6 +3,7 @@ import { SPACE_STATUS_TOPIC } from '#shared/space';
 import type { CardChecks } from '../activation/activation-host';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
+import type { DataArea } from '../recovery/data-area';
 import { serialChain } from '../serial-chain';
 import { readCapacity } from '../workspace/drive-probes';
 import { rootOf } from '../workspace/layout';
@@ -28,6 +29,7 @@ export interface WiredSpace extends ClientSpace {
   host: SpaceHost;
   /** Null without the card host. */
   lifecycle: WorkspaceLifecycle | null;
+  dataArea: DataArea;
   /** Once the card host runs: closes a drive that has outlived an earlier run of the client. */
   start(): void;
   /** The client is ending: no drive opens any more. */
@@ -95,16 +97,20 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
     start: () => void closeLogged(),
     keepClosed: () => lifecycle?.drive.refuseOpenings(),
     isClosing: () => lifecycle?.drive.isClosing() ?? false,
-    async checkRecovery() {
-      const serial = verifiedSerial();
-      if (serial === null) return 'incomplete';
-      if (!lifecycle?.hasSpace(serial))
-        return lifecycle?.hasUnregisteredSpaceFile(serial) ? 'incomplete' : 'none';
-      if (lifecycle.drive.usable() === null) await host.open({ explorer: false });
-      const status = host.status();
-      if (status.kind !== 'open') return 'incomplete';
-      await files.readdir(rootOf(status.drive));
-      return 'ok';
+    dataArea: {
+      async verifyRecovery() {
+        const serial = verifiedSerial();
+        if (serial === null) return 'incomplete';
+        if (!lifecycle?.hasSpace(serial))
+          return lifecycle?.hasUnregisteredSpaceFile(serial) ? 'incomplete' : 'none';
+        if (lifecycle.drive.usable() === null) await host.open({ explorer: false });
+        const status = host.status();
+        if (status.kind !== 'open') return 'incomplete';
+        await files.readdir(rootOf(status.drive));
+        return 'ok';
+      },
+      isInUse: async (serial) => lifecycle?.isInUse(serial) ?? true,
+      whileClosed: (move, cards) => (lifecycle && cards ? lifecycle.handOver(cards, move) : move()),
     },
   };
 }

@@ -1,4 +1,5 @@
 import {
+  changeOwner,
   type DeleteOutcome,
   DeleteTransactionRunner,
   finishCutOffWrite,
@@ -9,7 +10,18 @@ import {
   type WorkspaceClientDeps,
   WorkspaceLifecycleClient,
 } from '@corvel/client-workflows';
-import { FsMetaSidecarStore, realWorkspaceFilePort, rebasingRegistry, type WorkspaceFiles } from './stores';
+import { windowsPath } from '@corvel/windows-files';
+import {
+  atomicWriteJson,
+  FsMetaSidecarStore,
+  readRecord,
+  realWorkspaceFilePort,
+  rebasingRegistry,
+  type WorkspaceFiles,
+} from './stores';
+
+/** Names two cards, `from` and `to`. It counts only in the folder of the second, where one rename has brought it. */
+const HANDOVER_FILE = 'handover.json';
 
 /** One card's folder in the space area, with its records. */
 export class CardSpace {
@@ -17,12 +29,14 @@ export class CardSpace {
   private readonly registry: RegistryStore;
   private readonly sidecars: MetaSidecarStore;
   private readonly deleteRunner: DeleteTransactionRunner;
+  private readonly handoverPath: string;
 
   constructor(
     readonly serial: string,
     clientDeps: WorkspaceClientDeps,
-    files: WorkspaceFiles,
+    private readonly files: WorkspaceFiles,
   ) {
+    this.handoverPath = windowsPath.join(clientDeps.installDir, HANDOVER_FILE);
     const registry = rebasingRegistry(clientDeps.installDir, files);
     const sidecars = new FsMetaSidecarStore(files);
     this.registry = registry;
@@ -36,8 +50,20 @@ export class CardSpace {
     });
   }
 
-  /** Of whatever card the registry names. A write of it that was cut off is finished first. */
+  /** Whoever has the folder after `move`, this card or the other, has the space. */
+  async handOver(to: string, move: () => Promise<void>): Promise<void> {
+    if (!this.registered()) return move();
+    atomicWriteJson(this.handoverPath, { from: this.serial, to }, this.files);
+    try {
+      await move();
+    } finally {
+      this.files.remove(this.handoverPath);
+    }
+  }
+
+  /** Of whatever card the registry names. A handover and a write that were cut off are finished first. */
   partitions(): PartitionMeta[] {
+    this.finishHandover();
     const read = () => readSnapshot(this.registry, this.sidecars);
     const { arbitration, snapshot } = read();
     const mended = arbitration.layer === '3' && finishCutOffWrite(this.registry, this.sidecars, this.serial);
@@ -49,10 +75,11 @@ export class CardSpace {
     return this.partitions().find(({ cardSerial }) => cardSerial === this.serial);
   }
 
-  /** The same, unless its build ended before the driver had formatted it: nothing was ever put into that one. */
+  /** The same, once the driver is known to have formatted it: nothing was ever put into one that it hasn't. */
   space(): PartitionMeta | undefined {
     const partition = this.registered();
-    return partition?.state === 'unformatted' ? undefined : partition;
+    const isEmpty = partition?.state === 'unformatted' || partition?.state === 'format-uncertain';
+    return isEmpty ? undefined : partition;
   }
 
   /** With its files, once it is dismounted. Throws unless it is gone; `tell` hears the outcome before that. */
@@ -63,5 +90,16 @@ export class CardSpace {
     throw new Error(
       `delete not completed: ${outcome.kind} ${outcome.kind === 'blocked' ? outcome.reason : ''}`,
     );
+  }
+
+  private finishHandover(): void {
+    const handover = readRecord(this.handoverPath, this.files);
+    if (typeof handover === 'string' || handover.to !== this.serial) return;
+    try {
+      const cards = { from: String(handover.from), to: this.serial };
+      if (changeOwner(this.registry, this.sidecars, cards)) this.files.remove(this.handoverPath);
+    } catch {
+      // A full disk, say: the next look at the space tries again.
+    }
   }
 }

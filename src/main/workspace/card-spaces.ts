@@ -47,6 +47,11 @@ export class CardSpaces {
     return hasFile && (!files.existsSync(folder) || this.forCard(serial).registered() === undefined);
   }
 
+  /** Whether the card's folder holds a space that may have anything in it. */
+  isInUse(serial: string): boolean {
+    return this.hasSpace(serial) || this.hasUnregisteredSpaceFile(serial);
+  }
+
   /** The letters in every card's full copy, whatever its other copies say. */
   registeredLetters(): string[] {
     const { installDir, files } = this.deps;

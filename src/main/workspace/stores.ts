@@ -34,7 +34,7 @@ export function atomicWriteJson(path: string, value: unknown, files: Pick<SmallF
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null;
 
-function readRecord(
+export function readRecord(
   path: string,
   files: Pick<SmallFiles, 'read'>,
 ): Record<string, unknown> | 'missing' | 'corrupt' {

@@ -8,8 +8,9 @@ import {
   type WorkspaceRestoreResult,
   WorkspaceVolumeError,
 } from '@corvel/client-workflows';
+import { describeFault } from '@corvel/log';
 import type { SpaceProposal } from '#shared/activation';
-import { MIB } from '#shared/storage-sizes';
+import { GIB, MIB } from '#shared/storage-sizes';
 import type { CardSpace } from './card-space';
 import { CardSpaces } from './card-spaces';
 import {
@@ -70,7 +71,7 @@ export interface SpaceTarget {
   driveLetter: string;
 }
 
-export const capacityGbOf = (allocMb: number): number => Math.round(allocMb / GB_TO_MB);
+const capacityGbOf = (allocMb: number): number => Math.round(allocMb / GB_TO_MB);
 
 export const buildWorkspaceLifecycle = (deps: WorkspaceLifecycleDeps) => new WorkspaceLifecycle(deps);
 
@@ -136,13 +137,33 @@ export class WorkspaceLifecycle {
     return this.spaces.hasUnregisteredSpaceFile(serial);
   }
 
+  isInUse(serial: string): boolean {
+    return this.spaces.isInUse(serial);
+  }
+
+  /** Runs `move`, which may give one card's folder to another, with every drive closed. */
+  async handOver({ from, to }: { from: string; to: string }, move: () => Promise<void>): Promise<void> {
+    await this.onRemoved();
+    if (this.drive.standing() !== null) throw new Error('the drive could not be closed');
+    await this.spaces.forCard(from).handOver(to, move);
+  }
+
+  /** In GiB: as it was made, or has grown since. */
+  capacityGbOf({ lpFileName, nAllocSize }: PartitionMeta): number {
+    try {
+      return Math.round(this.deps.files.statSync(lpFileName).size / GIB);
+    } catch {
+      return capacityGbOf(nAllocSize);
+    }
+  }
+
   /** What a build would make, or the space that the card has. */
   precheck(serial: string): WorkspacePrecheck {
     if (this.hasUnregisteredSpaceFile(serial)) return { kind: 'conflict' };
     const existing = this.spaces.forCard(serial).space();
     if (existing) {
       const drive = `${stripColon(existing.driveLetter)}:`;
-      return { kind: 'ok', capacityGb: capacityGbOf(existing.nAllocSize), drive, existing: true };
+      return { kind: 'ok', capacityGb: this.capacityGbOf(existing), drive, existing: true };
     }
     const size = this.sizeOfNewSpace();
     if ('freeMb' in size) return { kind: 'too-small', freeMb: size.freeMb };
@@ -283,8 +304,15 @@ export class WorkspaceLifecycle {
   ): Promise<PartitionBuildResult | 'too-small' | null> {
     const { client, serial: cardSerial } = space;
     const registered = space.registered();
-    if (registered?.state === 'unformatted') this.delete(space, registered, '[delete] never formatted');
-    else if (registered) {
+    if (registered && !space.space()) {
+      try {
+        this.delete(space, registered, '[delete] never formatted');
+      } catch (error) {
+        // The driver may still be at work on the file.
+        this.deps.log(`build refused: what the last one has left can't be removed · ${describeFault(error)}`);
+        return null;
+      }
+    } else if (registered) {
       const existing = await client.onActivationSuccess({ cardSerial });
       return existing && { ...existing, mounted: this.drive.usable() === opening.letter };
     }

@@ -1,6 +1,6 @@
 import type { SpaceProposal } from '#shared/activation';
 import type { WorkspaceBuildOutcome, WorkspaceSetup } from '../space/client-space';
-import { capacityGbOf, type WorkspaceLifecycle } from './workspace-lifecycle';
+import type { WorkspaceLifecycle } from './workspace-lifecycle';
 
 /** Without the card host there is nothing to build with. */
 export const NO_WORKSPACE: WorkspaceSetup = {
@@ -14,7 +14,8 @@ export function workspaceSetup(lifecycle: WorkspaceLifecycle, onBuildEnded: () =
     precheckWorkspace(serial) {
       const proposal = lifecycle.precheck(serial);
       if (proposal.kind !== 'ok') return { kind: proposal.kind };
-      return { kind: 'ok', capacityGb: proposal.capacityGb, drive: proposal.drive };
+      const { capacityGb, drive, existing } = proposal;
+      return { kind: 'ok', capacityGb, drive, ...(existing && { existing }) };
     },
     buildWorkspace: (serial, target) => buildAndOpen(lifecycle, serial, target).finally(onBuildEnded),
   };
@@ -31,7 +32,7 @@ async function buildAndOpen(
   if (result === 'too-small') return { kind: 'space-too-small' };
   if (result === null) return { kind: 'failed', retryable: true };
 
-  const capacityGb = capacityGbOf(result.partition.nAllocSize);
+  const capacityGb = lifecycle.capacityGbOf(result.partition);
   if (result.mounted) return { kind: 'ok', drive: result.partition.driveLetter, capacityGb };
   if (result.state === 'format-uncertain') return { kind: 'unknown' };
   // Whoever asked for a close meanwhile must not find the drive open after all.

@@ -1,5 +1,5 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import type { OnboardStep, SpaceProposal } from '#shared/activation';
+import type { OnboardStep } from '#shared/activation';
 import { Alert, DriveIcon, PlugDuotoneIcon, WarningIcon } from '../kit';
 import { Facts, MainAction, OtherAction, StatusLine, StepPage, type StepPageProps } from '../onboard';
 import { failureViewOf } from './activate-failures';
@@ -28,6 +28,7 @@ export interface ActivateStepProps extends ActivationRoutes, Surroundings {
 
 interface ActivateViewProps extends Surroundings {
   phase: ActivatePhase;
+  adopted: boolean;
   commands: ActivationCommands;
 }
 
@@ -61,6 +62,7 @@ export function ActivateView(view: ActivateViewProps) {
     <StepPage
       {...completePage(
         workspace,
+        view.adopted,
         recovery.state,
         () => commands.checkRecovery(workspace),
         view.onEnterOverview,
@@ -89,7 +91,7 @@ function pageOf(phase: Exclude<ActivatePhase, { kind: 'complete' }>, view: Activ
         title: lookup('activation.space.title'),
       };
     case 'guide':
-      return guidePage(phase.target, phase.changed, commands);
+      return guidePage(phase, view);
     case 'adopt-ask':
     case 'adopting':
     case 'adopt-failed':
@@ -98,7 +100,7 @@ function pageOf(phase: Exclude<ActivatePhase, { kind: 'complete' }>, view: Activ
     case 'adopt-checking':
       return adoptionUnknownPage(phase.kind === 'adopt-checking', commands);
     case 'replaced':
-      return replacedPage(view.onVerifyData);
+      return replacedPage(view.adopted, view.onVerifyData);
     default:
       return failurePage(phase, view);
   }
@@ -118,13 +120,17 @@ function atWork(step: TextKey) {
   };
 }
 
-function guidePage(target: SpaceProposal, changed: boolean, { build }: ActivationCommands): StepPageProps {
+function guidePage(
+  { target, changed }: ActivatePhase & { kind: 'guide' },
+  { adopted, commands }: ActivateViewProps,
+): StepPageProps {
   return {
     glyph: DriveIcon,
     title: lookup('activation.space.title'),
     description: lookup('activation.space.desc'),
     children: (
       <div className="cvl-step__text">
+        {adopted && <Alert severity="success">{lookup('datarecovery.adopt.done')}</Alert>}
         <Facts
           tiles
           label={lookup('activation.space.summary')}
@@ -157,7 +163,7 @@ function guidePage(target: SpaceProposal, changed: boolean, { build }: Activatio
       </div>
     ),
     actions: (
-      <MainAction onClick={() => build(target)} data-testid="activation-build-space">
+      <MainAction onClick={() => commands.build(target)} data-testid="activation-build-space">
         {lookup('activation.action.build-space')}
       </MainAction>
     ),

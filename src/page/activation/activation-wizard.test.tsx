@@ -292,6 +292,18 @@ describe('the activation', () => {
   });
 });
 
+it('opens the drive of an earlier card without proposing it, and says whose data it holds now', async () => {
+  start('activate', {
+    'activation.activate': () => ({ ok: true, localData: 'adoptable' }),
+    'activation.adoptLocalData': () => ({ ok: true }),
+    'activation.precheckSpace': () => ({ kind: 'ok', ...WORKSPACE, existing: true }),
+  });
+  await press('datarecovery.adopt.accept');
+  await see('datarecovery.adopt.done');
+  await phaseIs('complete');
+  expect(bridge.sent('activation.buildSpace')).toEqual([WORKSPACE]);
+});
+
 it('takes a replacement card past its delivery to the check of its data, and builds no space', async () => {
   const found = (replacementStage: 'ready' | 'delivery-verification'): Answers => ({
     'activation.detect': () => ({

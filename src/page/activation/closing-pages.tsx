@@ -13,6 +13,7 @@ const UNREADY_TEXTS = {
 /** Card and space can be used by now, whatever the service says of the recovery. */
 export function completePage(
   { capacityGb, drive }: SpaceProposal,
+  adopted: boolean,
   recovery: 'checking' | 'ready' | 'not-ready' | 'unknown',
   onRecheck: () => void,
   onEnterOverview: (() => void) | undefined,
@@ -27,6 +28,7 @@ export function completePage(
     lookup('activation.complete.space'),
     lookup('activation.complete.space-capacity', { capacity: capacityGb }),
     lookup('activation.complete.space-drive', { drive }),
+    ...(adopted ? [lookup('datarecovery.adopt.done')] : []),
   ];
   const children = <TickedList aria-label={lookup('activation.complete.summary')} items={done} />;
   const enter = {
@@ -60,11 +62,12 @@ export function completePage(
   };
 }
 
-export function replacedPage(onVerifyData: (() => void) | undefined): StepPageProps {
+export function replacedPage(adopted: boolean, onVerifyData: (() => void) | undefined): StepPageProps {
   const done = [
     lookup('datarecovery.device.old-card'),
     lookup('datarecovery.device.new-card'),
     lookup('datarecovery.device.computer-ok'),
+    ...(adopted ? [lookup('datarecovery.adopt.done')] : []),
     lookup('datarecovery.device.materials'),
   ];
   return {

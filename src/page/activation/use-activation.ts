@@ -1,5 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { ActivateFailure, OnboardStep, SpaceProposal } from '#shared/activation';
+import type {
+  ActivateFailure,
+  ActivationSpacePrecheck,
+  OnboardStep,
+  SpaceProposal,
+} from '#shared/activation';
 import { useEntry } from '../lib/use-entry';
 import { EMPTY_LABEL, useWhileShown } from '../onboard';
 import {
@@ -62,8 +67,10 @@ export function useActivation(
   deps: ActivationDeps,
   replacement: boolean,
   routes: ActivationRoutes,
-): { phase: ActivatePhase; commands: ActivationCommands } {
+): { phase: ActivatePhase; adopted: boolean; commands: ActivationCommands } {
   const [phase, setPhase] = useState<ActivatePhase>({ kind: 'running', step: null });
+  /** What an earlier card has left here is this one's by now. */
+  const [adopted, setAdopted] = useState(false);
   const whileShown = useWhileShown();
   const latest = useRef(routes);
   useEffect(() => {
@@ -85,6 +92,7 @@ export function useActivation(
     setPhase({ kind: 'running', step: null });
     const answer = await whileShown(activateOnce(deps));
     if (!answer.ok) return refuse(answer);
+    if (answer.localData === 'adopted') setAdopted(true);
     if (replacement) {
       setPhase({ kind: 'replaced' });
       return latest.current.onComplete();
@@ -115,6 +123,9 @@ export function useActivation(
   const propose = ({ capacityGb, drive }: SpaceProposal, changed: boolean) =>
     setPhase({ kind: 'guide', target: { capacityGb, drive }, changed });
 
+  const showProposal = (answer: ActivationSpacePrecheck) =>
+    answer.kind === 'ok' ? propose(answer, false) : showNoSpace(answer.kind);
+
   function showNoSpace(reason: 'too-small' | 'conflict' | 'unknown' | 'card-changed') {
     if (reason === 'card-changed') return latest.current.onCardChanged();
     setPhase({ kind: NO_SPACE[reason] });
@@ -122,13 +133,20 @@ export function useActivation(
 
   async function precheck() {
     setPhase({ kind: 'prechecking' });
-    const answer = await whileShown(precheckSpaceOnce(deps));
-    return answer.kind === 'ok' ? propose(answer, false) : showNoSpace(answer.kind);
+    showProposal(await whileShown(precheckSpaceOnce(deps)));
   }
 
-  async function build(target: SpaceProposal) {
+  /** The drive that the earlier card had is no proposal: it opens at once. */
+  async function goOnAdopted() {
+    setAdopted(true);
+    setPhase({ kind: 'prechecking' });
+    const answer = await whileShown(precheckSpaceOnce(deps));
+    return answer.kind === 'ok' && answer.existing ? build(answer) : showProposal(answer);
+  }
+
+  async function build({ capacityGb, drive }: SpaceProposal) {
     setPhase({ kind: 'building' });
-    const answer = await whileShown(buildSpaceOnce(deps, target));
+    const answer = await whileShown(buildSpaceOnce(deps, { capacityGb, drive }));
     if (answer.ok) return checkRecovery(answer.workspace);
     if (answer.reason === 'changed') return propose(answer, true);
     if (answer.reason === 'failed') return setPhase({ kind: 'space-failed', retryable: answer.retryable });
@@ -138,7 +156,7 @@ export function useActivation(
   async function adopt() {
     setPhase({ kind: 'adopting' });
     const answer = await whileShown(adoptLocalData(deps));
-    if (answer.ok) return precheck();
+    if (answer.ok) return goOnAdopted();
     setPhase({ kind: answer.reason === 'unknown' ? 'adopt-unknown' : 'adopt-failed' });
   }
 
@@ -146,7 +164,7 @@ export function useActivation(
     setPhase({ kind: 'adopt-checking' });
     const { available } = await whileShown(readAdoptStatus(deps));
     // Nothing is left to adopt: it has taken place.
-    if (available === false) return precheck();
+    if (available === false) return goOnAdopted();
     setPhase({ kind: available ? 'adopt-failed' : 'adopt-unknown' });
   }
 
@@ -171,7 +189,8 @@ export function useActivation(
     showRecovery(workspace, { state: 'consent', maskedPhone, saving: false, failed: true });
   }
 
-  return { phase, commands: { activate, precheck, build, adopt, checkAdoption, checkRecovery, consent } };
+  const commands = { activate, precheck, build, adopt, checkAdoption, checkRecovery, consent };
+  return { phase, adopted, commands };
 }
 
 const NO_SPACE = { 'too-small': 'too-small', conflict: 'space-conflict', unknown: 'space-unknown' } as const;

@@ -1,8 +1,7 @@
-import { releaseIndex } from './device-indexes';
+import { releaseIndex, withoutIndex } from './device-indexes';
 import { messageOf } from './errors';
 import type {
   DeletionTombstone,
-  IndexSets,
   MetaSidecarStore,
   PartitionMeta,
   RegistrySnapshot,
@@ -104,9 +103,11 @@ export class DeleteTransactionRunner {
 
   finalizeRemove(snapshot: RegistrySnapshot, partition: PartitionMeta, mode: Mode): DeleteOutcome {
     const { partitionId, nDeviceIndex, deletionTombstone: tombstone } = partition;
-    let indexSets: IndexSets;
+    let { indexSets } = snapshot;
     try {
-      indexSets = releaseIndex(snapshot.indexSets, nDeviceIndex, {
+      // Its index was reserved for a volume that nobody knew of: it goes with the file.
+      if (partition.state === 'format-uncertain') indexSets = withoutIndex(indexSets, nDeviceIndex);
+      indexSets = releaseIndex(indexSets, nDeviceIndex, {
         datDeleted: !this.deps.files.fileExists(partition.lpFileName),
         tombstoneQuorumConfirmed: tombstone?.quorumConfirmed === true && tombstone.datDeleted,
         metaDeleted: this.deps.sidecars.read(partition.metaSidecar.sidecarPath) === null,

@@ -111,8 +111,9 @@ export class WorkspaceLifecycleClient {
 
   handleFormatFailure(error: unknown, partition: PartitionMeta, sets: IndexSets): PartitionBuildResult {
     const kind = error instanceof WorkspaceVolumeError ? error.kind : 'DEV_ERR';
-    const { partitionId, cardSerial, nDeviceIndex, metaSidecar } = partition;
-    if (UNCERTAIN_KINDS.includes(kind)) {
+    const { partitionId, cardSerial, nDeviceIndex, lpFileName, metaSidecar } = partition;
+    // Also after a refusal: an earlier call that got no answer can have made the file meanwhile.
+    if (UNCERTAIN_KINDS.includes(kind) || this.deps.probe?.volumeFileExists(lpFileName)) {
       const state = 'format-uncertain';
       const reserved = reserveIndex(sets, nDeviceIndex, state, this.now());
       const uncertain = this.withSidecar(

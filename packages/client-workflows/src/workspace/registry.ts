@@ -10,7 +10,7 @@ import type {
   RegistrySnapshot,
   RegistryStore,
 } from './records';
-import { hashName, metaSidecarPathOf, verifyMetaChecksum } from './sidecar';
+import { hashName, metaSidecarPathOf, verifyMetaChecksum, withOwner } from './sidecar';
 
 const DAY_MS = 86_400_000;
 const REDACTED_KINDS = ['redacted-public', 'portable-backup'] as const;
@@ -178,6 +178,29 @@ export function finishCutOffWrite(
     return false;
   if (!redacted.every((copy) => copy.partitions.some(isSame))) return false;
   return writeRedacted(store, deriveCopies(full, hashName)) > 0;
+}
+
+/**
+ * Registers one card's space for another, and can be made again wherever it was cut off. Gives false for records that
+ * are neither card's. Throws when they can't be written.
+ */
+export function changeOwner(
+  store: RegistryStore,
+  sidecars: MetaSidecarStore,
+  { from, to }: { from: string; to: string },
+): boolean {
+  const { full } = arbitrateRead(store);
+  if (full?.cardSerial !== from && full?.cardSerial !== to) return false;
+  for (const { lpFileName } of full.partitions) {
+    const path = metaSidecarPathOf(lpFileName);
+    const sidecar = sidecars.read(path);
+    // A damaged one stays as it is, and tells so at the next opening.
+    if (sidecar?.cardSerial === from && verifyMetaChecksum(sidecar))
+      sidecars.atomicWrite(path, withOwner(sidecar, to));
+  }
+  const partitions = full.partitions.map((entry) => ({ ...entry, cardSerial: to }));
+  writeSnapshot(store, { ...full, cardSerial: to, partitions });
+  return true;
 }
 
 /** The sidecar's checksum is not looked at here. */

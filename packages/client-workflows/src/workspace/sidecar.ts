@@ -50,6 +50,10 @@ export function withStatus(file: MetaSidecarFile, status: SidecarStatus, now: nu
   return withChecksum({ ...file, status, statusUpdatedAt: now });
 }
 
+export function withOwner(file: MetaSidecarFile, cardSerial: string): MetaSidecarFile {
+  return withChecksum({ ...file, cardSerial });
+}
+
 /** The file may hold anything that parses. */
 export function verifyMetaChecksum(file: MetaSidecarFile): boolean {
   if (typeof file.checksum !== 'string' || typeof file.cardSerial !== 'string') return false;

@@ -97,12 +97,16 @@ const commands = {
   consent: nothing,
 };
 
-const activate = (phase: ActivatePhase, mode: Partial<Progress> = {}) =>
+const activate = (
+  phase: ActivatePhase,
+  { adopted = false, ...mode }: Partial<Progress> & { adopted?: boolean } = {},
+) =>
   still(
     'activate',
     () => (
       <ActivateView
         phase={phase}
+        adopted={adopted}
         commands={commands}
         replacement={mode.replacement ?? false}
         onBackToIntro={nothing}
@@ -165,10 +169,11 @@ export const section: Section = {
     'space-failed': activate({ kind: 'space-failed', retryable: true }),
     ...Object.fromEntries(PLAIN_PHASES.map((kind) => [kind, activate({ kind })])),
     complete: complete({ state: 'ready' }),
+    adopted: activate({ kind: 'guide', target: WORKSPACE, changed: false }, { adopted: true }),
     'recovery-not-ready': complete({ state: 'not-ready' }),
     'replacement-delivery': delivery('delivery-verification'),
     'replacement-ready': delivery('ready'),
     'replacement-confirm': confirm(true),
-    replaced: activate({ kind: 'replaced' }, { replacement: true, completed: true }),
+    replaced: activate({ kind: 'replaced' }, { replacement: true, completed: true, adopted: true }),
   },
 };
