@@ -355,6 +355,44 @@ it('lets a page that fills the work area scroll inside, and hides a heading that
   expect([await heightOf('PIN'), await heightOf('忘记PIN')]).toEqual([1, 24]);
 });
 
+it.each([
+  ['a message', 'conversations', '[data-testid="conv-message-text"]'],
+  ['a text file', 'vault', '.cvl-asset-preview__text > div'],
+])('sets endless words of %s in little time, and as if they were in one piece', async (_, section, text) => {
+  const { page } = await kit.scene(section, 'endless-words');
+  await page.locator(text).first().waitFor();
+  const { faster, ...shown } = await page.evaluate((selector) => {
+    const letters = document.querySelector<HTMLElement>(selector)!;
+    const whole = letters.cloneNode() as HTMLElement;
+    whole.textContent = letters.textContent;
+    whole.style.contentVisibility = 'visible';
+    letters.after(whole);
+    /** Of finding its lines anew, without what else the machine does meanwhile. */
+    const timeOf = (element: HTMLElement) =>
+      Math.min(
+        ...[301, 302, 303].map((width) => {
+          const begun = performance.now();
+          element.style.width = `${width}px`;
+          element.getBoundingClientRect();
+          return performance.now() - begun;
+        }),
+      );
+    const faster = timeOf(whole) / timeOf(letters);
+
+    const selection = getSelection()!;
+    selection.selectAllChildren(letters);
+    const pieces = [...document.querySelectorAll(`${selector} > span`)];
+    return {
+      faster,
+      height: letters.offsetHeight - whole.offsetHeight,
+      copied: selection.toString() === whole.textContent,
+      families: pieces.some(({ textContent }) => /^\u200d|\u200d$/.test(textContent)) ? 'cut' : 'whole',
+    };
+  }, text);
+  expect(faster).toBeGreaterThan(3);
+  expect(shown).toEqual({ height: 0, copied: true, families: 'whole' });
+});
+
 describe('accessibility', () => {
   it('finds nothing nameless and nothing too pale on the whole page', async () => {
     expect(await faults(await kit.page('all'))).toEqual([]);

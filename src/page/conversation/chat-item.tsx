@@ -7,6 +7,7 @@ import {
   FileKindIcon,
   fileIconKind,
   IconButton,
+  LongText,
   PersonAvatar,
   ProgressBar,
   VaultModuleIcon,
@@ -82,7 +83,7 @@ function ChatBubble({ row: { text, muted, file } }: { row: ChatRow }) {
         data-muted={muted}
         data-testid="conv-message-text"
       >
-        {text}
+        <LongText>{text}</LongText>
       </p>
     );
   }

@@ -1,6 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { type ReactNode, useMemo, useState } from 'react';
-import { Alert, CircularProgress } from '../kit';
+import { Alert, CircularProgress, LongText } from '../kit';
 import './asset-preview.css';
 import { PdfViewer } from './pdf-viewer';
 import { FileIcon } from './row-parts';
@@ -92,7 +92,9 @@ function TextPreview({ text }: { text: string }) {
       aria-label={lookup('assets.preview.text')}
     >
       {pieces.map((piece) => (
-        <div key={piece.index}>{piece[0]}</div>
+        <div key={piece.index}>
+          <LongText>{piece[0]}</LongText>
+        </div>
       ))}
     </section>
   );

@@ -40,6 +40,9 @@ export function manyFiles(count: number): VaultListRow[] {
   });
 }
 
+/** Joined letters, kerned ones, and signs of eleven units each, without a blank. */
+export const ENDLESS_WORDS = ['ص'.repeat(2000), 'AV'.repeat(1000), '👨‍👩‍👧‍👦'.repeat(200)];
+
 const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="800">
   <path fill="#bfe0f5" d="M0 0h1200v800H0z"/><circle cx="930" cy="190" r="70" fill="#fff3c9"/>
   <path fill="#7d9bb5" d="M0 520 260 250l190 190 190-130 300 210z"/><path fill="#3f86b8" d="M0 520h1200v280H0z"/></svg>`;

@@ -27,6 +27,7 @@ export { Drawer, type DrawerProps } from './drawer/drawer';
 export * from './file-icons';
 export * from './icons';
 export { OutlineInput, type OutlineInputProps } from './input/outline-input';
+export { LongText } from './long-text';
 export {
   PageCard,
   PageFrame,

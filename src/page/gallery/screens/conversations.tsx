@@ -10,7 +10,7 @@ import { requestConversationTarget } from '../../kit';
 import { bookOf } from '../../overview/sample-answers';
 import type { Answers } from '../../runtime/bridge-stand-in';
 import { sampleTask, snapshotOf } from '../../tasks/sample-tasks';
-import { sampleVault } from '../sample-vault';
+import { ENDLESS_WORDS, sampleVault } from '../sample-vault';
 import type { Scene, Section } from '../section';
 import { never, type Step, typed, walk } from '../walk';
 
@@ -84,6 +84,9 @@ export const section: Section = {
       'conv.timeline.older',
     ),
     long: chat({ 'conversation.timeline': ({ beforeSeq }) => pageOf(LONG, beforeSeq) }),
+    'endless-words': chat({
+      'conversation.timeline': () => pageOf(ENDLESS_WORDS.map((text, at) => messageOf(at + 1, { text }))),
+    }),
     'too-long': chat({}, typed('很长的一段话。'.repeat(715))),
     emoji: chat({}, '[data-testid="conv-compose-emoji"]'),
     attachment: chat({}, '[data-testid="conv-message-file"]'),

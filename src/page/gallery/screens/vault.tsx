@@ -2,7 +2,7 @@ import { lookup } from '@corvel/i18n';
 import { MIB } from '#shared/storage-sizes';
 import type { VaultStatus } from '#shared/vault';
 import type { Answers } from '../../runtime/bridge-stand-in';
-import { manyFiles, SAMPLE_SOURCE, sampleVault } from '../sample-vault';
+import { ENDLESS_WORDS, manyFiles, SAMPLE_SOURCE, sampleVault } from '../sample-vault';
 import type { Scene, Section } from '../section';
 import { never, pause, type Step, walk } from '../walk';
 
@@ -72,6 +72,12 @@ export const section: Section = {
     pdf: scene(LEASE),
     picture: scene(detail('全家福2026.jpg')),
     text: scene(detail('会议纪要.txt')),
+    'endless-words': scene(detail('会议纪要.txt'), {
+      'vault.preview': () => ({
+        ...{ ok: true, kind: 'text', mime: 'text/plain' },
+        bytes: new TextEncoder().encode(ENDLESS_WORDS.join('\n')),
+      }),
+    }),
     'no-preview': scene(detail('报税工具安装程序.exe')),
     unreadable: scene(LEASE, { 'vault.preview': () => ({ ok: false, reason: 'unreadable' }) }),
     delete: scene([...LEASE, '[data-testid="vault-detail-delete"]']),
