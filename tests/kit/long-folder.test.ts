@@ -49,6 +49,25 @@ it.each([
   expect(errors).toEqual([]);
 });
 
+it('shows the longest size and time whole on a card, in every window', async () => {
+  const { page } = await kit.scene('vault', 'cards');
+  const facts = page.locator('[data-kind="file"] .cvl-asset-card__facts').first();
+  await facts.evaluate((element) => {
+    element.textContent = '1004.44 MB · 2024年10月24日 04:44';
+  });
+  for (const [width, height] of [
+    [1600, 1000],
+    [1280, 672],
+    [1200, 800],
+    [800, 500],
+    [600, 400],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    const missing = () => facts.evaluate((element) => element.scrollWidth - element.clientWidth);
+    await expect.poll(missing, { message: `${width} × ${height}` }).toBe(0);
+  }
+});
+
 it('opens a file at the right edge with a double click, before the quick view can cover it', async () => {
   const { page } = await kit.scene('vault', '100-rows');
   await page.getByTestId('asset-grid-card').nth(3).dblclick({ delay: 40 });

@@ -16,7 +16,8 @@ import {
   useSortedRows,
 } from './use-row-control';
 
-const MIN_CARD_WIDTH = 224;
+/** A size and a time have room side by side. */
+const MIN_CARD_WIDTH = 240;
 const GAP = 16;
 
 const BLOCKS = {
