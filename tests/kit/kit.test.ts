@@ -1,3 +1,4 @@
+import { lookup } from '@corvel/i18n';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { faults } from './accessibility';
@@ -353,6 +354,28 @@ it('lets a page that fills the work area scroll inside, and hides a heading that
   const heightOf = async (name: string) =>
     (await page.getByRole('region', { name, exact: true }).getByRole('heading').boundingBox())?.height;
   expect([await heightOf('PIN'), await heightOf('忘记PIN')]).toEqual([1, 24]);
+});
+
+it('keeps the focus in a PDF at its first and last page', async () => {
+  const { page } = await kit.scene('vault', 'pdf');
+  const area = page.locator('.cvl-pdf__page');
+  const shown = (number: number) =>
+    page.getByRole('img', { name: lookup('assets.preview.pdf-page', { page: number, total: 3 }) }).waitFor();
+  await page.getByLabel(lookup('assets.preview.next')).press('Enter');
+  await shown(2);
+  await page.keyboard.press('Enter');
+  await shown(3);
+  expect(await hasFocus(area)).toBe(true);
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await shown(1);
+  expect(await hasFocus(area)).toBe(true);
+});
+
+it('says of a PDF with a password that it has no preview, not that it has none for now', async () => {
+  const { page } = await kit.scene('vault', 'pdf-with-password');
+  await page.getByText(lookup('assets.detail.unsupported')).waitFor();
 });
 
 it.each([

@@ -120,7 +120,7 @@ it('shows a picture in the quick view and on its page', async () => {
   await focusIsOn('照片');
 });
 
-it('draws a PDF whose Chinese font is only named, and loads the renderer for it, not before', async () => {
+it('draws a PDF page by page, and loads the renderer for it, not before', async () => {
   const loaded = () =>
     page.evaluate(() =>
       performance

@@ -2,7 +2,7 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { type ReactNode, useMemo, useState } from 'react';
 import { Alert, CircularProgress, LongText } from '../kit';
 import './asset-preview.css';
-import { PdfViewer } from './pdf-viewer';
+import { type DrawFailure, PdfViewer } from './pdf-viewer';
 import { FileIcon } from './row-parts';
 import type { AssetPreviewState } from './use-asset-preview';
 
@@ -13,12 +13,11 @@ export interface AssetPreviewProps {
 }
 
 export function AssetPreview({ asset, preview, tooLargeKey = 'assets.detail.too-large' }: AssetPreviewProps) {
-  // The asset whose bytes came, and turned out to be no picture or PDF.
-  const [brokenId, setBrokenId] = useState<string | null>(null);
-  if (brokenId !== null && brokenId !== asset.id) setBrokenId(null);
-  const broken = brokenId === asset.id;
-  const markBroken = () => setBrokenId(asset.id);
-  const refusal = preview.kind === 'failed' ? preview.reason : null;
+  // The asset whose bytes came, and couldn't be drawn.
+  const [undrawn, setUndrawn] = useState<{ id: string; reason: DrawFailure } | null>(null);
+  if (undrawn !== null && undrawn.id !== asset.id) setUndrawn(null);
+  const markUndrawn = (reason: DrawFailure) => setUndrawn({ id: asset.id, reason });
+  const refusal = preview.kind === 'failed' ? preview.reason : undrawn?.reason;
 
   if (asset.content === 'missing' || refusal === 'unreadable') {
     return (
@@ -37,17 +36,17 @@ export function AssetPreview({ asset, preview, tooLargeKey = 'assets.detail.too-
       </Area>
     );
   }
-  if (preview.kind === 'image' && !broken) {
+  if (preview.kind === 'image' && !undrawn) {
     return (
       <Area state="image">
-        <img src={preview.url} alt="" draggable={false} onError={markBroken} />
+        <img src={preview.url} alt="" draggable={false} onError={() => markUndrawn('broken')} />
       </Area>
     );
   }
-  if (preview.kind === 'pdf' && !broken) {
+  if (preview.kind === 'pdf' && !undrawn) {
     return (
       <Area state="pdf">
-        <PdfViewer bytes={preview.bytes} onError={markBroken} />
+        <PdfViewer bytes={preview.bytes} onError={markUndrawn} />
       </Area>
     );
   }
@@ -59,7 +58,7 @@ export function AssetPreview({ asset, preview, tooLargeKey = 'assets.detail.too-
     );
   }
 
-  const failed = broken || (refusal !== null && refusal !== 'too-large' && refusal !== 'unsupported');
+  const failed = refusal !== undefined && refusal !== 'too-large' && refusal !== 'unsupported';
   const unsupported = refusal === 'too-large' ? tooLargeKey : 'assets.detail.unsupported';
   return (
     <Area state={failed ? 'failed' : 'unsupported'}>

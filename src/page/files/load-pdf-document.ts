@@ -8,6 +8,10 @@ export interface PdfDocumentHandle {
   destroy: () => void;
 }
 
+/** Of what `loadPdfDocument` failed with. */
+export const needsPassword = (error: unknown): boolean =>
+  error instanceof Error && error.name === 'PasswordException';
+
 export async function loadPdfDocument(bytes: Uint8Array): Promise<PdfDocumentHandle> {
   const { openPdf } = await import('./pdf-renderer');
   const opening = openPdf(bytes.slice());

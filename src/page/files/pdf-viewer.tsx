@@ -1,13 +1,16 @@
 import { lookup } from '@corvel/i18n';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { ChevronRightIcon, CircularProgress, IconButton } from '../kit';
-import { loadPdfDocument, type PdfDocumentHandle } from './load-pdf-document';
+import { loadPdfDocument, needsPassword, type PdfDocumentHandle } from './load-pdf-document';
 
 const MAX_PAGE_WIDTH = 900;
 const FALLBACK_PAGE_WIDTH = 640;
 
+/** "unsupported": it is sound, and needs a password. */
+export type DrawFailure = 'unsupported' | 'broken';
+
 /** One page at a time. `onError`: the document can't be opened, or a page can't be drawn. */
-export function PdfViewer({ bytes, onError }: { bytes: Uint8Array; onError: () => void }) {
+export function PdfViewer({ bytes, onError }: { bytes: Uint8Array; onError: (reason: DrawFailure) => void }) {
   const [pdf, setPdf] = useState<PdfDocumentHandle | null>(null);
   const [page, setPage] = useState(1);
   const area = useRef<HTMLDivElement>(null);
@@ -24,7 +27,7 @@ export function PdfViewer({ bytes, onError }: { bytes: Uint8Array; onError: () =
         opened = handle;
         setPdf(handle);
       },
-      () => shown && fail(),
+      (error: unknown) => shown && fail(needsPassword(error) ? 'unsupported' : 'broken'),
     );
     return () => {
       shown = false;
@@ -39,10 +42,17 @@ export function PdfViewer({ bytes, onError }: { bytes: Uint8Array; onError: () =
     if (pdf === null || canvas.current === null) return;
     const width = Math.min(area.current?.clientWidth ?? FALLBACK_PAGE_WIDTH, MAX_PAGE_WIDTH);
     if (area.current) area.current.scrollTop = 0;
-    pdf.renderPage(page, canvas.current, width).catch(() => fail());
+    pdf.renderPage(page, canvas.current, width).catch(() => fail('broken'));
   }, [pdf, page]);
 
   const total = pdf?.pageCount ?? 1;
+
+  function turnTo(next: number) {
+    // There the pressed button is switched off, and would drop the focus.
+    if (next === 1 || next === total) area.current?.focus({ preventScroll: true });
+    setPage(next);
+  }
+
   return (
     <div className="cvl-pdf">
       {total > 1 && (
@@ -50,7 +60,7 @@ export function PdfViewer({ bytes, onError }: { bytes: Uint8Array; onError: () =
           <IconButton
             label={lookup('assets.preview.prev')}
             disabled={page === 1}
-            onClick={() => setPage(page - 1)}
+            onClick={() => turnTo(page - 1)}
           >
             <ChevronRightIcon className="cvl-pdf__back" width={20} height={20} />
           </IconButton>
@@ -58,7 +68,7 @@ export function PdfViewer({ bytes, onError }: { bytes: Uint8Array; onError: () =
           <IconButton
             label={lookup('assets.preview.next')}
             disabled={page === total}
-            onClick={() => setPage(page + 1)}
+            onClick={() => turnTo(page + 1)}
           >
             <ChevronRightIcon width={20} height={20} />
           </IconButton>

@@ -1,5 +1,10 @@
+/** Of a PDF that opens with a password only. */
+export const LOCKED =
+  `/Encrypt << /Filter /Standard /V 1 /R 2 /P -4 /O <${'00'.repeat(32)}> /U <${'00'.repeat(32)}> >> ` +
+  '/ID [<00> <00>]';
+
 /** A PDF of one line a page. It names a Chinese font without holding it, as invoices do. */
-export function samplePdf(pages: readonly string[], [width, height] = [595, 842]): Uint8Array {
+export function samplePdf(pages: readonly string[], [width, height] = [595, 842], lock = ''): Uint8Array {
   const hex = (text: string) =>
     [...text].map((sign) => sign.charCodeAt(0).toString(16).padStart(4, '0')).join('');
   const objects = [
@@ -24,6 +29,6 @@ export function samplePdf(pages: readonly string[], [width, height] = [595, 842]
     table += `${String(file.length).padStart(10, '0')} 00000 n \n`;
     file += `${index + 1} 0 obj\n${object}\nendobj\n`;
   }
-  const trailer = `trailer\n<< /Size ${objects.length + 1} /Root 1 0 R >>\nstartxref\n${file.length}\n%%EOF\n`;
+  const trailer = `trailer\n<< /Size ${objects.length + 1} /Root 1 0 R ${lock} >>\nstartxref\n${file.length}\n%%EOF\n`;
   return new TextEncoder().encode(file + table + trailer);
 }

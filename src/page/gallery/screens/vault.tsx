@@ -2,6 +2,7 @@ import { lookup } from '@corvel/i18n';
 import { MIB } from '#shared/storage-sizes';
 import type { VaultStatus } from '#shared/vault';
 import type { Answers } from '../../runtime/bridge-stand-in';
+import { LOCKED, samplePdf } from '../sample-pdf';
 import { ENDLESS_WORDS, manyFiles, SAMPLE_SOURCE, sampleVault } from '../sample-vault';
 import type { Scene, Section } from '../section';
 import { never, pause, type Step, walk } from '../walk';
@@ -70,6 +71,12 @@ export const section: Section = {
     '100-rows': { ...scene(FOLDER), answers: () => sampleVault(manyFiles(100)) },
     '10000-rows': { ...scene(FOLDER), answers: () => sampleVault(manyFiles(10_000)) },
     pdf: scene(LEASE),
+    'pdf-with-password': scene(LEASE, {
+      'vault.preview': () => ({
+        ...{ ok: true, kind: 'pdf', mime: 'application/pdf' },
+        bytes: samplePdf([''], undefined, LOCKED),
+      }),
+    }),
     picture: scene(detail('全家福2026.jpg')),
     text: scene(detail('会议纪要.txt')),
     'endless-words': scene(detail('会议纪要.txt'), {
