@@ -18,6 +18,8 @@ export interface ChatBoxProps {
   list: ReactNode;
   onStartConversation: (anchor: HTMLElement) => void;
   startOpen?: boolean;
+  /** Given when there is nobody to start a conversation with. */
+  onOpenContacts?: () => void;
   /** The open conversation, as a `ChatColumns`. */
   children?: ReactNode;
 }
@@ -29,6 +31,7 @@ export function ChatBox({
   list,
   onStartConversation,
   startOpen = false,
+  onOpenContacts,
   children,
 }: ChatBoxProps) {
   return (
@@ -55,8 +58,9 @@ export function ChatBox({
           <MessagingModuleIcon size={96} />
           <Button
             variant="soft"
-            aria-haspopup="dialog"
-            onClick={({ currentTarget }) => onStartConversation(currentTarget)}
+            aria-haspopup={onOpenContacts ? undefined : 'dialog'}
+            onClick={onOpenContacts ?? (({ currentTarget }) => onStartConversation(currentTarget))}
+            data-testid="conv-idle-start"
           >
             {lookup('conv.start')}
           </Button>

@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import { memo, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { Button, CircularProgress } from '../kit';
+import { isFocusLost } from '../lib/use-arrival';
 import { ChatItem } from './chat-item';
 import './chat-timeline.css';
 import type { Timeline } from './timeline-feed';
@@ -24,13 +25,16 @@ export function ChatTimeline({ name, messages, loading = false, top }: ChatTimel
   const scroller = useRef<HTMLDivElement>(null);
   const lastId = messages.at(-1)?.id;
   const reach = reachOf(messages);
-  const shown = useRef({ lastId, reach });
+  const hasTop = Boolean(top);
+  const shown = useRef({ lastId, reach, hasTop });
   // A new last message is shown. A send that only becomes its message, or goes, leaves the reader where they are.
   useLayoutEffect(() => {
     const isNew = lastId !== shown.current.lastId && reach > shown.current.reach;
     if (isNew && scroller.current) scroller.current.scrollTop = 0;
-    shown.current = { lastId, reach };
-  }, [lastId, reach]);
+    // The button for older messages has gone with the last of them.
+    if (shown.current.hasTop && !hasTop && isFocusLost()) scroller.current?.focus({ preventScroll: true });
+    shown.current = { lastId, reach, hasTop };
+  }, [lastId, reach, hasTop]);
 
   const blocks = blocksOf(messages);
   return (

@@ -14,11 +14,12 @@ import type {
 import type { TaskStatus } from '#shared/tasks';
 import { requestConversationTarget } from '../kit';
 import { NoticeFeeder } from '../notices/notice-feeder';
+import { bookOf } from '../overview/sample-answers';
 import type { Answers } from '../runtime/bridge-stand-in';
 import { held } from '../runtime/held-answer';
 import { sampleTask, snapshotOf } from '../tasks/sample-tasks';
 import { ConversationPage } from './conversation-page';
-import { messageOf, pageOf, SAMPLE_PROFILE } from './sample-conversations';
+import { messageOf, messagesUpTo, pageOf, SAMPLE_PROFILE } from './sample-conversations';
 import { fill, press, showMessages, shows } from './show-messages';
 
 const FILE = messageOf(1, { file: { name: 'a.tar.gz', ext: 'gz', size: 1 } });
@@ -246,6 +247,25 @@ it('reloads once after a burst of changes, and asks for each profile once for al
   const before = counts()[1]!;
   await reloaded();
   expect(counts()).toEqual([3, before + 4]);
+});
+
+it('keeps the keyboard in the timeline when the button for older messages goes away', async () => {
+  messages = messagesUpTo(60);
+  await show({ 'conversation.timeline': ({ beforeSeq }) => pageOf(messages, beforeSeq) });
+  screen.getByTestId('conv-timeline-older').focus();
+  await press('conv-timeline-older');
+  expect([texts().length, screen.queryByTestId('conv-timeline-older')]).toEqual([60, null]);
+  expect(document.activeElement).toBe(screen.getByTestId('conv-timeline'));
+});
+
+it('leads somebody without contacts to the contact book', async () => {
+  await show({
+    'conversation.contacts': () => bookOf(),
+    'conversation.list': () => ({ ok: true, conversations: [] }),
+  });
+  await press('conv-idle-start');
+  expect([screen.queryByRole('dialog'), shows('conv.contacts.empty.contacts')]).toEqual([null, true]);
+  expect(screen.getByTestId('contacts-back')).toBeTruthy();
 });
 
 it('marks as read only what can be seen, once', async () => {

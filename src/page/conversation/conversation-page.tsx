@@ -57,6 +57,8 @@ export function ConversationPage() {
     setEditor('onboarding');
   }
 
+  const openContacts = () => go({ kind: 'contacts', tab: 'contacts' });
+
   function content() {
     if (conversationDemoMode()) return <SampleChat />;
     if (!ready) return <ConversationGate />;
@@ -66,6 +68,7 @@ export function ConversationPage() {
         onSelect={setSelectedId}
         suspended={editor !== null}
         onEditProfile={() => setEditor('edit')}
+        onOpenContacts={openContacts}
         onOnboarding={onboard}
       />
     );
@@ -95,7 +98,7 @@ export function ConversationPage() {
           <Button
             variant="soft"
             leftIcon={<ContactsIcon />}
-            onClick={() => go({ kind: 'contacts', tab: 'contacts' })}
+            onClick={openContacts}
             data-testid="conv-open-contacts"
           >
             {lookup('conv.contacts.title')}

@@ -25,12 +25,13 @@ export interface ConversationWorkspaceProps {
   /** The profile editor covers it. */
   suspended: boolean;
   onEditProfile: () => void;
+  onOpenContacts: () => void;
   onOnboarding: () => void;
 }
 
 /** The conversations, for as long as they are ready: whatever it has read goes with it. */
 export function ConversationWorkspace(props: ConversationWorkspaceProps) {
-  const { selectedId, onSelect, suspended, onEditProfile, onOnboarding } = props;
+  const { selectedId, onSelect, suspended, onEditProfile, onOpenContacts, onOnboarding } = props;
   const loadRevision = useLoadRevision();
   const tell = useTell();
   const search = useSearchText();
@@ -79,6 +80,7 @@ export function ConversationWorkspace(props: ConversationWorkspaceProps) {
         headerBadge={<SelfBadge src={ownAvatar} onClick={onEditProfile} />}
         onStartConversation={(anchor) => setStartAnchor(startAnchor ? null : anchor)}
         startOpen={startAnchor !== null}
+        onOpenContacts={book && active.length === 0 ? onOpenContacts : undefined}
         search={<ContactSearchField {...search.field} data-testid="conv-search" />}
         list={
           rows.length === 0 && loaded ? (
