@@ -12,6 +12,7 @@ export async function stampOf(path: string): Promise<SourceStamp | null> {
   return stats?.isFile() ? { size: stats.size, mtimeMs: stats.mtimeMs } : null;
 }
 
+/** A volume that was closed and opened again may give its times back less exactly. */
 export function isSameStamp(a: SourceStamp, b: SourceStamp): boolean {
-  return a.size === b.size && a.mtimeMs === b.mtimeMs;
+  return a.size === b.size && Math.abs(a.mtimeMs - b.mtimeMs) < 1;
 }

@@ -3,12 +3,16 @@ import { windowsPath } from '@corvel/windows-files';
 import type { CardAccess } from '#shared/space';
 import type { TaskStage } from '#shared/tasks';
 import type { TaskCenter } from '../../src/main/task/task-executor';
+import { driveOf } from '../../src/main/vault/import-source';
 import type { JobsWorld } from './jobs-program';
 
-/** `chosen`: the answer of every dialog. `drive`: where the encrypted drive stands. */
+/**
+ * `chosen`: the answer of every dialog. `drive`: where the encrypted drive stands; `closedDrive`: where it will when it is
+ * opened again.
+ */
 export function surroundingsOf(
   world: Pick<JobsWorld, 'installDir' | 'verifiedSerial' | 'onAccessChange'>,
-  levers: { chosen: string | null; drive: string | null },
+  levers: { chosen: string | null; drive: string | null; closedDrive?: string | null },
 ) {
   const { installDir, verifiedSerial } = world;
   const cardAccess = (): CardAccess => {
@@ -21,7 +25,12 @@ export function surroundingsOf(
   };
   return {
     pickers: { pickFile: async () => levers.chosen, pickSaveTarget: async () => levers.chosen },
-    space: { verifiedSerial, spaceMount: () => levers.drive, host: { cardAccess, onAccessChange } },
+    space: {
+      verifiedSerial,
+      spaceMount: () => levers.drive,
+      isOnClosedDrive: (path: string) => driveOf(path) === (levers.closedDrive ?? ''),
+      host: { cardAccess, onAccessChange },
+    },
     desktop: {
       app: { userDataDir: windowsPath.join(installDir, 'user'), documentsDir: installDir },
       shell: { openPath: async () => '', showInFolder: async () => undefined },

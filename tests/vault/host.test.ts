@@ -297,6 +297,37 @@ describe('an import', () => {
     expect(await vault.reservedBytes()).toBe(0);
   });
 
+  it('from the encrypted drive waits while that is closed, and goes on with the times that it then gives', async () => {
+    const path = join(desk.drive, 'a.bin');
+    writeFileSync(path, LONG);
+    utimesSync(path, 1, 1.0009995);
+    desk.chosen = 'M:\\a.bin';
+    const pick = await vault.sources.pickSource();
+    onceAt(2 * MIB, (id) => desk.tasks.control(id, 'pause'));
+    await importAs(pick.state === 'picked' ? pick.token : '', 'a');
+
+    const away = `${desk.drive}-closed`;
+    renameSync(desk.drive, away);
+    for (const mount of [null, 'uncertain']) {
+      desk.mount = mount;
+      expect(await resume()).toMatchObject({
+        status: 'needs-action',
+        reason: 'tasks.reason.space-closed',
+      });
+    }
+    renameSync(away, desk.drive);
+    desk.mount = 'M:';
+    utimesSync(path, 1, 1.000999);
+    expect(await resume()).toMatchObject({ status: 'completed' });
+  });
+
+  it('from the computer goes on while the encrypted drive opens', async () => {
+    controlAt(2 * MIB, 'pause');
+    await importAs(await desk.pick('a.bin', LONG), 'a');
+    desk.mount = 'uncertain';
+    expect(await resume()).toMatchObject({ status: 'completed' });
+  });
+
   it('leaves no part when it is cancelled: running, or paused while the vault is still opening', async () => {
     controlAt(2 * MIB, 'cancel');
     await importAs(await desk.pick('a.bin', LONG), 'a');
@@ -365,7 +396,7 @@ describe('a replacement', () => {
 
   it.each([
     ['the same bytes', 'first', 'kept', 'completed'],
-    ['the same bytes', 'first', 'deleted', 'completed'],
+    ['other bytes of that size', 'later', 'deleted', 'needs-action'],
     ['other bytes of that size', 'later', 'kept', 'needs-action'],
     ['another size', 'the last', 'deleted', 'needs-action'],
   ])(
@@ -537,6 +568,29 @@ describe('a copy on the drive', () => {
       await vi.waitFor(() => expect(filesIn(desk.drive)).toEqual([]), WAIT);
     },
   );
+
+  it('that was made just before the drive closed is found once that is open again', async () => {
+    const { id } = await desk.add('a.txt');
+    const { store, scope } = desk.jobList;
+    const { save } = store;
+    // The end of the job is never recorded, as when the card is pulled.
+    store.save = (records) =>
+      records[0]?.status === 'completed' ? Promise.reject(new Error('no card')) : save(records);
+    expect(await vault.workCopies.openWithApp(id)).toMatchObject({ state: 'opened' });
+    store.save = save;
+    await desk.tasks.attach(scope);
+    const check = async () => {
+      await desk.tasks.control(desk.jobs()[0]!.id, 'check-result');
+      return desk.jobs()[0];
+    };
+    const away = `${desk.drive}-closed`;
+    renameSync(desk.drive, away);
+    desk.mount = null;
+    expect(await check()).toMatchObject({ status: 'unknown', reason: 'tasks.reason.space-closed' });
+    renameSync(away, desk.drive);
+    desk.mount = 'M:';
+    expect(await check()).toMatchObject({ status: 'completed' });
+  });
 
   it('is never opened when it could run', async () => {
     for (const asset of [await desk.add('a.EXE'), await desk.add('noext', undefined, 'run.bat')]) {

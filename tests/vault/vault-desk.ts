@@ -66,6 +66,7 @@ export class VaultDesk {
         tasks,
         space: {
           spaceMount: () => this.mount,
+          isOnClosedDrive: (path) => path.startsWith('M:') && this.mount !== 'M:',
           host: { cardAccess: () => this.access, onAccessChange: () => {} },
         },
         freeBytesOf: async () =>

@@ -61,6 +61,7 @@ const vaultExecutors: JobsModule = ({
       },
       space: {
         spaceMount: () => null,
+        isOnClosedDrive: () => false,
         host: { cardAccess: () => ({ kind: 'verified', serial: verifiedSerial() ?? '' }), onAccessChange },
       },
     },

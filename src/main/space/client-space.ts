@@ -61,4 +61,6 @@ export interface ClientSpace {
   verifiedSerial(): string | null;
   /** For telling whether a path lies in the space: its drive ("M:"), "uncertain" while that may change, or null. */
   spaceMount(): string | null;
+  /** Whether it lies on the verified card's drive and that isn't open: the file may be there again once it is. */
+  isOnClosedDrive(path: string): boolean;
 }

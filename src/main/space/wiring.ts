@@ -14,7 +14,7 @@ import { buildWorkspaceLifecycle, type WorkspaceLifecycle } from '../workspace/w
 import { NO_WORKSPACE, workspaceSetup } from '../workspace/workspace-setup';
 import type { ClientSpace, MountedSpace } from './client-space';
 import { SpaceHost } from './space-host';
-import { spaceMountOf } from './space-status';
+import { normalizeDrive, spaceMountOf } from './space-status';
 
 type SpaceContext = Pick<ClientContext, 'desktop' | 'events' | 'env' | 'files'>;
 
@@ -87,13 +87,22 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
     return access.kind === 'verified' ? access.serial : null;
   };
 
+  const spaceMount = () => spaceMountOf(host.status());
+
   return {
     host,
     lifecycle,
     mounted,
     setup: lifecycle ? workspaceSetup(lifecycle, () => host.refresh()) : NO_WORKSPACE,
     verifiedSerial,
-    spaceMount: () => spaceMountOf(host.status()),
+    spaceMount,
+    isOnClosedDrive: (path) => {
+      const serial = verifiedSerial();
+      const letter = serial !== null && lifecycle?.spaceTarget(serial)?.driveLetter;
+      if (!letter) return false;
+      const drive = normalizeDrive(letter);
+      return path.toUpperCase().startsWith(drive) && spaceMount() !== drive;
+    },
     start: () => void closeLogged(),
     keepClosed: () => lifecycle?.drive.refuseOpenings(),
     isClosing: () => lifecycle?.drive.isClosing() ?? false,

@@ -22,7 +22,7 @@ export type TaskOutcome =
   /** The user may resume or end it. Without a reason: "tasks.reason.failed". */
   | { kind: 'needs-action'; reason?: TaskReason }
   /** A step may have taken effect; only `checkResult` settles it. */
-  | { kind: 'unknown' };
+  | { kind: 'unknown'; reason?: TaskReason };
 
 /** Whether the interrupted work took effect. */
 export type TaskCheckResult = 'completed' | 'not-done' | 'unknown';
@@ -54,8 +54,8 @@ export interface TaskWork<Intent = unknown, Checkpoint = unknown> {
    * any of the functions below, its start is on disk by now.
    */
   run(context: TaskContext<Intent, Checkpoint>): Promise<TaskOutcome>;
-  /** Only reads. With it an interrupted job comes back "unknown", without it "paused". */
-  checkResult?(context: TaskContext<Intent, Checkpoint>): Promise<TaskCheckResult>;
+  /** Only reads. With it an interrupted job comes back "unknown", without it "paused". An outcome can say why. */
+  checkResult?(context: TaskContext<Intent, Checkpoint>): Promise<TaskCheckResult | TaskOutcome>;
   /**
    * Clears away what a stopped job left when the user cancels or ends it. A run that is cancelled does so itself.
    * Nobody waits for it. If the client or the card goes before it has settled, it is called again with the next list.

@@ -88,7 +88,7 @@ export function withOutcome(record: TaskRecord, outcome: TaskOutcome, now: Date)
     case 'needs-action':
       return withStatus(record, 'needs-action', outcome.reason ?? REASON_FAILED);
     case 'unknown':
-      return withStatus(record, 'unknown', record.reason);
+      return withStatus(record, 'unknown', outcome.reason ?? record.reason);
   }
 }
 

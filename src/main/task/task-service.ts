@@ -4,6 +4,7 @@ import { paced } from '../paced';
 import { serialChain } from '../serial-chain';
 import type {
   TaskCenter,
+  TaskCheckResult,
   TaskContext,
   TaskExecutor,
   TaskIntentEntry,
@@ -30,6 +31,12 @@ import {
 export const MAX_ACTIVE = 5;
 /** How long anybody waits for the writes that have begun. */
 const LAST_WRITES_MS = 3000;
+
+const OUTCOMES: Record<TaskCheckResult, TaskOutcome> = {
+  completed: { kind: 'completed' },
+  'not-done': { kind: 'needs-action' },
+  unknown: { kind: 'unknown' },
+};
 
 export interface TaskPersistence {
   load(): Promise<readonly TaskRecord[]>;
@@ -332,15 +339,15 @@ export class TaskService implements TaskCenter {
   private async checkResult(job: Job): Promise<boolean> {
     const executor = this.executors.get(job.record.kind);
     if (!executor?.checkResult) return false;
-    let outcome: TaskOutcome | undefined;
+    let outcome: TaskOutcome = OUTCOMES.unknown;
     try {
       const result = await executor.checkResult(this.contextOf(job));
-      if (result !== 'unknown') outcome = { kind: result === 'completed' ? 'completed' : 'needs-action' };
+      outcome = typeof result === 'string' ? OUTCOMES[result] : result;
     } catch (error) {
       log.warn(`[tasks] ${job.record.kind} could not be checked`, error);
     }
     if (job.list !== this.list || job.record.status !== 'unknown') return false;
-    if (outcome) {
+    if (outcome !== OUTCOMES.unknown) {
       this.set(job, withOutcome(job.record, outcome, this.now()));
       this.changed(job.list);
     }

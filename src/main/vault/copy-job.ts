@@ -11,7 +11,7 @@ import {
   type TaskOutcome,
 } from '../task/task-executor';
 import type { SpaceLocation } from './import-source';
-import { libraryOfJob, outcomeOfFailure, takeFailure } from './job-failures';
+import { libraryOfJob, outcomeOfFailure, takeFailure, UNKNOWN_WHILE_CLOSED } from './job-failures';
 import { type CopyRefusal, checkCopy, copyContentTo, removeCopyLeftover } from './library/asset-reads';
 import { exists } from './vault-fs';
 import type { OpenVault } from './vault-host';
@@ -65,14 +65,25 @@ export async function copyViaTasks(
   return failed(failure === 'io-failed' && (await vault.hasClosed(library)) ? 'not-ready' : failure);
 }
 
-/** Only reads. "not-ready" also without a target, and when the vault closes before the file is read through. */
+type Place = Pick<VaultCopyIntent, 'drive'>;
+
+function isDriveGone({ spaceMount }: Pick<CopyJobDeps, 'spaceMount'>, { drive }: Place): boolean {
+  return drive !== undefined && spaceMount() !== drive;
+}
+
+/**
+ * Only reads. "not-ready" also without a target, while its drive is closed, and when the vault closes before the file is
+ * read through.
+ */
 export async function checkTarget(
-  vault: OpenVault,
-  target?: { assetId: string; path?: string },
+  deps: Pick<CopyJobDeps, 'vault' | 'spaceMount'>,
+  target?: Place & { assetId: string; path?: string },
 ): Promise<VaultCopyCheck> {
+  const { vault } = deps;
   const library = vault.library();
   if (!library || target?.path === undefined) return { state: 'not-ready' };
   const state = await checkCopy(library, target.assetId, target.path);
+  if (isDriveGone(deps, target)) return { state: 'not-ready' };
   return { state: state === 'different' && (await vault.hasClosed(library)) ? 'not-ready' : state };
 }
 
@@ -94,8 +105,8 @@ export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
       return runCopyTask(deps, context).finally(() => running.delete(context.id));
     },
     checkResult: async ({ intent }) => {
-      const { state } = await checkTarget(deps.vault, intent);
-      if (state === 'not-ready') return 'unknown';
+      const { state } = await checkTarget(deps, intent);
+      if (state === 'not-ready') return isDriveGone(deps, intent) ? UNKNOWN_WHILE_CLOSED : 'unknown';
       return state === 'completed' ? 'completed' : 'not-done';
     },
     onLoaded: async (context) => {
@@ -107,15 +118,13 @@ export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
   });
 }
 
-async function runCopyTask(
-  { vault, spaceMount }: CopyJobDeps,
-  context: TaskContext<VaultCopyIntent>,
-): Promise<TaskOutcome> {
-  const { assetId, path, drive } = context.intent;
+async function runCopyTask(deps: CopyJobDeps, context: TaskContext<VaultCopyIntent>): Promise<TaskOutcome> {
+  const { vault } = deps;
+  const { assetId, path } = context.intent;
   const library = libraryOfJob(vault, context.intent);
   if (!library) return outcomeOfFailure('not-ready');
-  const isDriveGone = () => drive !== undefined && spaceMount() !== drive;
-  if (isDriveGone()) return outcomeOfFailure('space-unavailable');
+  const isClosed = () => isDriveGone(deps, context.intent);
+  if (isClosed()) return outcomeOfFailure('space-unavailable');
   const size = library.asset(assetId)?.content.size;
   if (size === undefined) return outcomeOfFailure('not-found');
   if (await fileExists(path)) {
@@ -128,7 +137,7 @@ async function runCopyTask(
   const onProgress = (done: number) => context.progress('decrypting', done, size);
   const copy = async () => {
     // While it waited for its turn, another volume may have got the drive's letter.
-    if (shouldStop() || isDriveGone()) return null;
+    if (shouldStop() || isClosed()) return null;
     return copyContentTo(library, assetId, path, { owner: context.id, onProgress, shouldStop });
   };
   onProgress(0);
@@ -140,6 +149,6 @@ async function runCopyTask(
   }
   if (shouldStop()) return { kind: context.control() === 'cancel' ? 'cancelled' : 'paused' };
   if (await vault.hasClosed(library)) return outcomeOfFailure('not-ready');
-  if (!result || result.reason === 'cancelled' || isDriveGone()) return outcomeOfFailure('space-unavailable');
+  if (!result || result.reason === 'cancelled' || isClosed()) return outcomeOfFailure('space-unavailable');
   return outcomeOfFailure(FAILURE_OF[result.reason]);
 }

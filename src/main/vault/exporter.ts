@@ -62,7 +62,7 @@ export class VaultExporter {
   }
 
   checkExport(token: string): Promise<VaultCopyCheck> {
-    return checkTarget(this.deps.vault, this.targets.get(token));
+    return checkTarget(this.deps, this.targets.get(token));
   }
 
   async revealExport(token: string): Promise<boolean> {

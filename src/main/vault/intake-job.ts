@@ -85,7 +85,8 @@ export function intakeWork<Intent extends IntakeIntent, Resume>(
     checkResult: async ({ intent }) => {
       const library = libraryOfJob(deps.vault, intent);
       if (!library) return 'unknown';
-      if ((await intake.settled(library, intent))?.kind !== 'completed') return 'not-done';
+      const outcome = await intake.settled(library, intent);
+      if (outcome?.kind !== 'completed') return outcome ?? 'not-done';
       intake.onFoundDone?.(intent);
       deps.vault.notifyChanged();
       return 'completed';
@@ -105,7 +106,7 @@ async function run<Intent extends IntakeIntent, Resume>(
   if (!library) return outcomeOfFailure('not-ready');
   const settled = await intake.settled(library, intent);
   if (settled) return settled;
-  if (!(await sources.isUnchanged(intent))) return outcomeOfFailure('source-changed');
+  if (!(await sources.isUnchanged(intent))) return outcomeOfFailure(sources.failureOf(intent));
   const noRoom = await admission.refusalOf(size, intent.opId);
   if (noRoom) return outcomeOfFailure(noRoom);
 
@@ -144,7 +145,7 @@ async function run<Intent extends IntakeIntent, Resume>(
   if (context.control() !== null)
     return { kind: 'paused', reason: pausedReason(intake.keepsPart && !!resume) };
   if (!result) return { kind: 'unknown' };
-  if (result.reason === 'source-unreadable') return outcomeOfFailure('source-changed');
+  if (result.reason === 'source-unreadable') return outcomeOfFailure(sources.failureOf(intent));
   return outcomeOfFailure(isJobFailure(result.reason) ? result.reason : 'io-failed');
 }
 

@@ -14,6 +14,7 @@ export interface PickedSourcesDeps {
   admission: Admission;
   pickFile: (start?: string) => Promise<string | null>;
   spaceMount: () => SpaceLocation;
+  isOnClosedDrive: (path: string) => boolean;
 }
 
 /** The files that the user has picked for an import or a replacement, each under a token. */
@@ -81,11 +82,17 @@ export class PickedSources {
   }
 
   async isUnchanged(picked: PickedSource): Promise<boolean> {
-    const now = await this.inspect(picked.path);
+    // Where it lies was settled when it was picked.
+    const now = await this.inspect(picked.path, null);
     return now.ok && isSameFile(now.file, picked);
   }
 
-  private inspect(path: string) {
-    return inspectSource(path, this.deps.spaceMount(), LIMITS.maxFileBytes);
+  /** What to tell of a source that isn't as it was picked. */
+  failureOf({ realPath }: PickedSource): 'space-unavailable' | 'source-changed' {
+    return this.deps.isOnClosedDrive(realPath) ? 'space-unavailable' : 'source-changed';
+  }
+
+  private inspect(path: string, space = this.deps.spaceMount()) {
+    return inspectSource(path, space, LIMITS.maxFileBytes);
   }
 }

@@ -4,7 +4,7 @@ import { newToken } from '../new-token';
 import { failed } from '../results';
 import { executorOf, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
 import { type IntakeDeps, type IntakeIntent, intakeWork, runToItsEnd } from './intake-job';
-import { outcomeOfFailure, takeFailure } from './job-failures';
+import { outcomeOfFailure, takeFailure, UNKNOWN_WHILE_CLOSED } from './job-failures';
 import { checkCopy } from './library/asset-reads';
 import { checkReplace, type ReplaceResume, replaceContent } from './library/replacement';
 import type { VaultLibrary } from './library/vault-library';
@@ -102,10 +102,12 @@ export class VaultReplacer {
     if (check.state === 'unchanged') return null;
     if (check.state === 'not-found') return outcomeOfFailure('not-found');
     if (check.asset.content.size !== intent.size) return outcomeOfFailure('io-failed');
-    // The user may have deleted the file by now: then its size is all that there is to go by.
-    const isAnother =
-      (await this.deps.sources.isUnchanged(intent)) &&
-      (await checkCopy(library, intent.assetId, intent.path)) === 'different';
-    return isAnother ? outcomeOfFailure('io-failed') : { kind: 'completed' };
+    const { sources } = this.deps;
+    if (!(await sources.isUnchanged(intent))) {
+      const failure = sources.failureOf(intent);
+      return failure === 'space-unavailable' ? UNKNOWN_WHILE_CLOSED : outcomeOfFailure(failure);
+    }
+    const isThisFile = (await checkCopy(library, intent.assetId, intent.path)) === 'completed';
+    return isThisFile ? { kind: 'completed' } : outcomeOfFailure('io-failed');
   }
 }

@@ -39,7 +39,7 @@ export interface VaultContext extends Pick<ClientContext, 'pickers'> {
 export interface VaultDeps {
   card: Pick<ClientCard, 'readPresence'>;
   keyrings: Pick<Keyrings, 'create'>;
-  space: Pick<ClientSpace, 'spaceMount'> & {
+  space: Pick<ClientSpace, 'spaceMount' | 'isOnClosedDrive'> & {
     host: Pick<SpacePort, 'cardAccess'> & { onAccessChange(listener: () => void): unknown };
   };
   tasks: Omit<TaskCenter, 'view'>;
@@ -84,7 +84,8 @@ export function createVault(
 
   const common = { vault: host, tasks, freeBytesOf, spaceMount: () => space.spaceMount() };
   const admission = new Admission(common);
-  const sources = new PickedSources({ ...common, admission, pickFile: pickers.pickFile });
+  const { isOnClosedDrive } = space;
+  const sources = new PickedSources({ ...common, admission, isOnClosedDrive, pickFile: pickers.pickFile });
   const intake = { ...common, admission, sources, layoutOf, encryptCheckpointBytes };
   const importer = new VaultImporter(intake);
   const replacer = new VaultReplacer(intake);

@@ -92,7 +92,7 @@ export class VaultWorkCopies {
   }
 
   checkWorkCopy(token: string): Promise<VaultCopyCheck> {
-    return checkTarget(this.deps.vault, this.targets.get(token));
+    return checkTarget(this.deps, this.targets.get(token));
   }
 
   async revealWorkCopy(token: string): Promise<boolean> {
