@@ -23,7 +23,12 @@ export type CloudWorld = Omit<JobsWorld, 'watched' | 'cardFolder'>;
 export function composeCloud(world: CloudWorld, tuning = QUICK) {
   const { keyrings, tasks, installDir } = world;
   /** `chosen`: the answer of every dialog. `drive`: where the encrypted drive stands; at first under all files. */
-  const levers = { chosen: null as string | null, drive: driveOf(installDir), freeBytes: 2 ** 40 };
+  const levers = {
+    chosen: null as string | null,
+    drive: driveOf(installDir),
+    closedDrive: null as string | null,
+    freeBytes: 2 ** 40,
+  };
   const { pickers, space, desktop } = surroundingsOf(world, levers);
   const env = { installDir, serverUrl: world.serverUrl };
   const events = { publish: () => undefined as never };

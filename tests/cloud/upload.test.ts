@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { utimesSync, writeFileSync } from 'node:fs';
+import { renameSync, utimesSync, writeFileSync } from 'node:fs';
 import { toNative } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { MIB } from '#shared/storage-sizes';
 import type { TaskAction, TaskStage } from '#shared/tasks';
 import { cipherSizeOf } from '../../src/main/gm/object-format';
+import { driveOf } from '../../src/main/vault/import-source';
 import { taskIdOf, WAIT } from './cloud-user';
 import { type Cloud, startCloud } from './start-cloud';
 
@@ -157,6 +158,25 @@ it('notices a source that was touched after it was picked, or saved while it was
   const id = await upload(path);
   expect(await cloud.outcome(id)).toBe('needs-action tasks.reason.source-changed');
   expect([await names(), cloud.temporaries()]).toEqual([[], []]);
+});
+
+it('waits for the drive on which its source lies, and goes on once that is open again', async () => {
+  const { path, bytes } = cloud.newFile(3 * MIB);
+  const away = `${toNative(path)}-closed`;
+  cloud.onProgress('encrypting', 2 * MIB, () => {
+    renameSync(toNative(path), away);
+    cloud.levers.closedDrive = driveOf(path);
+  });
+  const id = await upload(path);
+  expect([await cloud.outcome(id), await resume(id)]).toEqual(
+    Array(2).fill('needs-action tasks.reason.space-closed'),
+  );
+  renameSync(away, toNative(path));
+  cloud.levers.closedDrive = null;
+  const done: number[] = [];
+  cloud.onProgress('encrypting', 1, (_id) => done.push(cloud.tasks.view(id)!.done));
+  expect([await resume(id), done]).toEqual(['completed', [3 * MIB]]);
+  await expectStored(bytes);
 });
 
 it.each<[TaskStage, number, TaskAction, string]>([

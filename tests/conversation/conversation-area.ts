@@ -27,6 +27,7 @@ export function composeConversations(world: AreaWorld) {
     chosen: null as string | null,
     /** Where the encrypted drive stands. */
     drive: null as string | null,
+    closedDrive: null as string | null,
     isDiskFull: false,
     /** The sizes of the conversation area's files, as they were written. */
     written: [] as number[],

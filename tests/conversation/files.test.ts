@@ -176,6 +176,26 @@ describe('sending', () => {
     },
   );
 
+  it('waits for the drive on which its file lies, and goes on once that is open again', async () => {
+    const { path, bytes } = li.newFile(SIZE);
+    const { levers } = li.run;
+    const away = `${toNative(path)}-closed`;
+    li.onProgress('encrypting', MIB, () => {
+      renameSync(toNative(path), away);
+      levers.closedDrive = driveOf(path);
+    });
+    await li.sendFile(id, path);
+    expect([await li.outcome(), await li.press('resume')]).toEqual(
+      Array(2).fill('needs-action space-closed'),
+    );
+    renameSync(away, toNative(path));
+    levers.closedDrive = null;
+    // As after a restart that opens it.
+    levers.drive = 'uncertain';
+    expect(await li.press('resume')).toBe('completed');
+    expect((await wu.lastFile(id)).equals(bytes)).toBe(true);
+  });
+
   it('sends nothing when the service asks for too few chunks', async () => {
     const { attachments } = server.world;
     const begin = attachments.begin.bind(attachments);

@@ -12,7 +12,7 @@ import type { JobsWorld } from './jobs-program';
  */
 export function surroundingsOf(
   world: Pick<JobsWorld, 'installDir' | 'verifiedSerial' | 'onAccessChange'>,
-  levers: { chosen: string | null; drive: string | null; closedDrive?: string | null },
+  levers: { chosen: string | null; drive: string | null; closedDrive: string | null },
 ) {
   const { installDir, verifiedSerial } = world;
   const cardAccess = (): CardAccess => {
@@ -28,7 +28,7 @@ export function surroundingsOf(
     space: {
       verifiedSerial,
       spaceMount: () => levers.drive,
-      isOnClosedDrive: (path: string) => driveOf(path) === (levers.closedDrive ?? ''),
+      isOnClosedDrive: (path: string) => levers.closedDrive !== null && driveOf(path) === levers.closedDrive,
       host: { cardAccess, onAccessChange },
     },
     desktop: {

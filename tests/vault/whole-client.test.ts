@@ -164,7 +164,9 @@ it('tells a card that is pulled in the middle of a job as that, and finishes the
     return answer;
   };
 
-  const { token } = await pickBytes(client, 'long.pdf', bytes);
+  const openDrive = () => ask(client, 'space.open', { explorer: false });
+  await openDrive();
+  const { token } = await pickBytes(client, 'long.pdf', bytes, client.drives.folder('M')!);
   const answer = await pulledDuring(
     ask(client, 'vault.importPicked', { token, name: 'long', folderId: null }),
   );
@@ -172,6 +174,10 @@ it('tells a card that is pulled in the middle of a job as that, and finishes the
   const { id, status } = (await lastJob())!;
   expect(status).toBe('unknown');
   for (const action of ['check-result', 'resume']) await ask(client, 'tasks.control', { id, action });
+  // The file lies on the drive, which the card has closed.
+  await eventually(async () => expect((await lastJob())?.reason).toBe('tasks.reason.space-closed'));
+  await openDrive();
+  await ask(client, 'tasks.control', { id, action: 'resume' });
   await eventually(async () => expect((await lastJob())?.status).toBe('completed'));
   const check = await ask(client, 'vault.checkImport', answer);
   const assetId = check.state === 'completed' ? check.asset.id : '';

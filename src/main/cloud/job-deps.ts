@@ -33,6 +33,7 @@ export interface CloudJobDeps {
   tasks: Pick<TaskCenter, 'submit' | 'wait' | 'view' | 'listIsRead' | 'intentsOf'>;
   assets: VaultAssetsPort;
   spaceMount(): SpaceLocation;
+  isOnClosedDrive(path: string): boolean;
   /** For ciphertexts on their way. */
   tmpDir: string;
   tuning: CloudTuning;

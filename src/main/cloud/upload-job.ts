@@ -19,7 +19,7 @@ import {
   type EncryptionResume,
   encryptForSending,
   type SendSource,
-  sourceUnchanged,
+  sourceObstacle,
 } from '../transfer/encrypt-for-sending';
 import { dropTemporary, isUnreachable, outcomeOfError, stopOutcome } from '../transfer/outcomes';
 import type { CloudUploadSession } from './cloud-client';
@@ -86,9 +86,8 @@ async function runUploadTask(deps: CloudJobDeps, context: UploadContext): Promis
   if (!scope) return needsAction('tasks.reason.not-ready');
   let { checkpoint } = context;
   if (!checkpoint) {
-    if (!(await sourceUnchanged(sourceOf(context.intent), deps.assets))) {
-      return needsAction('tasks.reason.source-changed');
-    }
+    const obstacle = await sourceObstacle(sourceOf(context.intent), deps);
+    if (obstacle) return obstacle;
     const clientRequestId = randomUUID();
     const key = await scope.ring.keys.createKey({ purpose: 'cloud-file', objectRef: clientRequestId });
     checkpoint = {
@@ -155,6 +154,7 @@ class UploadRun {
         ...(await this.scope.sealedFile(keyId, Buffer.from(wrap, 'base64url'))),
         source: sourceOf(context.intent),
         assets: deps.assets,
+        isOnClosedDrive: deps.isOnClosedDrive,
         cipherPath,
         resume: { enc, tx },
         saveResume: (resume) => this.save(resume),

@@ -27,7 +27,9 @@ export interface CloudContext {
 export interface CloudDeps {
   session(): CardFlowSession | null;
   keyrings: Pick<Keyrings, 'ofVerifiedCard'>;
-  space: Pick<ClientSpace, 'spaceMount' | 'verifiedSerial'> & { host: Pick<SpacePort, 'onAccessChange'> };
+  space: Pick<ClientSpace, 'spaceMount' | 'isOnClosedDrive' | 'verifiedSerial'> & {
+    host: Pick<SpacePort, 'onAccessChange'>;
+  };
   tasks: CloudJobDeps['tasks'] & Pick<TaskCenter, 'register'>;
   assets: VaultAssetsPort;
   tuning?: Partial<CloudTuning>;
@@ -73,6 +75,7 @@ export function createCloud(
     tasks,
     assets,
     spaceMount: () => space.spaceMount(),
+    isOnClosedDrive: (path: string) => space.isOnClosedDrive(path),
     tmpDir: windowsPath.join(desktop.app.userDataDir, 'cloud-tmp'),
     tuning: { ...CLOUD_TUNING, ...tuning },
   };

@@ -17,6 +17,7 @@ export interface FileJobDeps {
   messages: Pick<MessageService, 'mailboxes' | 'sends' | 'reads'>;
   assets: VaultAssetsPort;
   spaceMount(): SpaceLocation;
+  isOnClosedDrive(path: string): boolean;
   verifiedSerial(): string | null;
   /** For the encrypted files on their way. */
   tmpDir: string;

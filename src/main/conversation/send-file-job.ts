@@ -151,9 +151,13 @@ class FileSend {
     const { size, source } = this.intent;
     if (!this.checkpoint.encrypted || (await stampOf(cipherPath))?.size !== cipherSizeOf(size)) {
       if (source.kind === 'path') {
-        const now = await inspectForSend(source.path, deps);
+        // Where it lies was settled when it was picked.
+        const now = await inspectForSend(source.path, { spaceMount: () => null });
         if (!now.ok && now.reason === 'too-large') return needsAction('tasks.reason.too-large');
-        if (!now.ok || !isSameFile(now.file, source)) return needsAction('tasks.reason.source-changed');
+        if (!now.ok || !isSameFile(now.file, source)) {
+          const isClosed = deps.isOnClosedDrive(source.realPath);
+          return needsAction(isClosed ? 'tasks.reason.space-closed' : 'tasks.reason.source-changed');
+        }
       }
       if (this.checkpoint.encrypted) await this.save({ encrypted: false, ...NO_UPLOAD });
       const result = await encryptForSending(context, {
@@ -162,6 +166,7 @@ class FileSend {
         purpose: fileContentContext(this.identity),
         source: { ...source, size },
         assets: deps.assets,
+        isOnClosedDrive: deps.isOnClosedDrive,
         cipherPath,
         resume: this.checkpoint,
         saveResume: (resume) => this.save(resume),

@@ -40,7 +40,7 @@ export interface ConversationsDeps
   session(): CardFlowSession | null;
   card: RelationshipCardSignerDeps['card'];
   keyrings: Keyrings;
-  space: Pick<ClientSpace, 'spaceMount' | 'verifiedSerial'> & {
+  space: Pick<ClientSpace, 'spaceMount' | 'isOnClosedDrive' | 'verifiedSerial'> & {
     host: Pick<SpacePort, 'cardAccess' | 'onAccessChange'>;
   };
   tasks: Omit<TaskCenter, 'view'>;
@@ -147,6 +147,7 @@ export function createConversations(
     messages,
     verifiedSerial,
     spaceMount: () => space.spaceMount(),
+    isOnClosedDrive: (path: string) => space.isOnClosedDrive(path),
     tmpDir: windowsPath.join(desktop.app.userDataDir, 'conversation-tmp'),
     readyScope: () => host.ready() && scope(),
   };

@@ -25,7 +25,14 @@ export type SendSource =
   | ({ kind: 'path'; path: string } & SourceStamp)
   | { kind: 'asset'; assetId: string; version: number; size: number };
 
-export type SourceAssets = Pick<VaultAssetsPort, 'assetForSend' | 'withAssetSource'>;
+/** Where sources lie. */
+export interface SourcePlaces {
+  assets: Pick<VaultAssetsPort, 'assetForSend' | 'withAssetSource'>;
+  /** Of the encrypted drive. */
+  isOnClosedDrive(path: string): boolean;
+}
+
+const CHANGED = needsAction('tasks.reason.source-changed');
 
 /** Where an unfinished encryption goes on: `enc` of a file, `tx` of an asset. */
 export interface EncryptionResume {
@@ -33,9 +40,8 @@ export interface EncryptionResume {
   tx?: GmTranscryptCheckpoint;
 }
 
-export interface Sending extends SealedFile {
+export interface Sending extends SealedFile, SourcePlaces {
   source: SendSource;
-  assets: SourceAssets;
   /** The temporary file; its folder is made. */
   cipherPath: string;
   resume: EncryptionResume;
@@ -51,13 +57,18 @@ export interface Sending extends SealedFile {
 
 type Encrypted = { plainSm3: string | null };
 
-export async function sourceUnchanged(source: SendSource, assets: SourceAssets): Promise<boolean> {
+/** Why it can't be read as it was chosen; null when it can. */
+export async function sourceObstacle(
+  source: SendSource,
+  { assets, isOnClosedDrive }: SourcePlaces,
+): Promise<TaskOutcome | null> {
   if (source.kind === 'asset') {
     const asset = assets.assetForSend(source.assetId);
-    return asset?.version === source.version && asset.size === source.size;
+    return asset?.version === source.version && asset.size === source.size ? null : CHANGED;
   }
   const stamp = await stampOf(source.path);
-  return stamp !== null && isSameStamp(stamp, source);
+  if (stamp !== null && isSameStamp(stamp, source)) return null;
+  return isOnClosedDrive(source.path) ? needsAction('tasks.reason.space-closed') : CHANGED;
 }
 
 /**
@@ -68,9 +79,9 @@ export async function encryptForSending(
   context: TransferContext,
   sending: Sending,
 ): Promise<({ ok: true } & Encrypted) | { ok: false; outcome: TaskOutcome }> {
-  const { source, assets, cipherPath, resume } = sending;
-  const changed = { ok: false, outcome: needsAction('tasks.reason.source-changed') } as const;
-  if (!(await sourceUnchanged(source, assets))) return changed;
+  const { source, cipherPath, resume } = sending;
+  const before = await sourceObstacle(source, sending);
+  if (before) return { ok: false, outcome: before };
 
   let canGoOn = Boolean(resume.enc ?? resume.tx);
   const saveResume = async (next: EncryptionResume) => {
@@ -87,13 +98,11 @@ export async function encryptForSending(
 
   // A pulled card takes the drive and the vault with it, and stops the job: that is no change of the source.
   const paused = canGoOn ? 'tasks.reason.paused-encrypting-kept' : 'tasks.reason.paused-encrypting';
-  const isSame = await sourceUnchanged(source, assets);
-  if (end.status === 'fulfilled' && end.value && isSame) return { ok: true, ...end.value };
+  const after = await sourceObstacle(source, sending);
+  if (end.status === 'fulfilled' && end.value && !after) return { ok: true, ...end.value };
   const stop = stopOutcome(context, paused);
-  const outcome =
-    stop ?? (end.status === 'rejected' && isSame ? outcomeOfError(end.reason) : changed.outcome);
-  if (!canGoOn || outcome === changed.outcome || outcome.kind === 'cancelled')
-    await dropTemporary(cipherPath);
+  const outcome = stop ?? after ?? (end.status === 'rejected' ? outcomeOfError(end.reason) : CHANGED);
+  if (!canGoOn || outcome === CHANGED || outcome.kind === 'cancelled') await dropTemporary(cipherPath);
   return { ok: false, outcome };
 }
 
