@@ -91,7 +91,7 @@ export class CloudUploads {
     const wanted = foldCloudName(name);
     return tasks
       .intentsOf<CloudUploadIntent>('cloud-upload')
-      .filter(({ intent }) => intent.parentId === parentId && foldCloudName(intent.name) === wanted)
-      .some(({ id, status }) => !isFinished(status) && !NOT_OPENED.includes(tasks.view(id)?.reason));
+      .filter(({ id, status }) => !isFinished(status) && !NOT_OPENED.includes(tasks.view(id)?.reason))
+      .some(({ intent }) => intent.parentId === parentId && foldCloudName(intent.name) === wanted);
   }
 }
