@@ -2320,7 +2320,7 @@ export const ENTRIES = {
   'settings.info.third.show': cta('查看许可'),
   'settings.info.third.hide': cta('收起许可'),
   'settings.info.third.no-text': state('该组件的发布包未附许可正文，按其声明的 {license} 许可使用。', 'license'),
-  'settings.info.third.chromium': state('浏览器组件的许可见安装目录中的许可文件。'),
+  'settings.info.third.chromium': state('界面由这台电脑上的浏览器显示，浏览器组件的许可见该浏览器的「关于」页。'),
   'settings.v12.pending': state('这一项正在开发中。'),
   'settings.hw.section.card': navigation('当前Corvel'),
   'settings.hw.section.pin': navigation('PIN'),
