@@ -3,7 +3,6 @@ import { spawn } from 'node:child_process';
 import { get } from 'node:http';
 import { setTimeout as pause } from 'node:timers/promises';
 
-const ATTEMPTS = 100;
 const PAUSE_MS = 100;
 
 /**
@@ -23,17 +22,22 @@ function listen(port) {
 }
 
 export async function runService(program, port, env) {
-  for (let failed = 0; failed < ATTEMPTS; failed++) {
-    if (await listen(port)) failed = -1;
-    else if (failed === 0) {
-      const service = spawn(process.execPath, ['--enable-source-maps', program], {
+  let service = null;
+  for (;;) {
+    // Asked first: one that ends because another has the port leaves it to that one.
+    const hasEnded = service && (service.exitCode ?? service.signalCode) !== null;
+    if (await listen(port)) service = null;
+    else if (hasEnded) break;
+    else if (service) await pause(PAUSE_MS);
+    else {
+      service = spawn(process.execPath, ['--enable-source-maps', program], {
         env: { ...env, CVL_SERVER_PORT: String(port), CVL_SERVER_SHARED: '1' },
         stdio: 'ignore',
         // Ctrl+C ends this start, not the service of another.
         detached: true,
       });
       service.unref();
-    } else await pause(PAUSE_MS);
+    }
   }
   console.error(`[service] does not answer on port ${port}; CVL_SERVER_PORT names another one`);
 }

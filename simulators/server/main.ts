@@ -34,7 +34,6 @@ function dataFolder(): string {
   return join(data, 'corvel', 'server', String(port));
 }
 
-countReaders();
 const service: Service = await startService({
   folder: dataFolder(),
   port,
@@ -62,4 +61,6 @@ const service: Service = await startService({
     });
   },
 });
+// Not while it starts, which takes a slow computer longer than that.
+countReaders();
 if (!shared) console.log(greeting.trimEnd());

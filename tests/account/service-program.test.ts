@@ -1,10 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { createServer } from 'node:net';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
 // @ts-expect-error Plain scripts, without types.
 import { build } from '../../scripts/build.mjs';
 // @ts-expect-error
 import { root } from '../../scripts/setup.mjs';
+import { freePort } from '../client/free-port';
 import { newRunFolder } from '../client/run-folders';
 
 const starts: ChildProcess[] = [];
@@ -12,18 +14,14 @@ afterEach(() => {
   for (const start of starts.splice(0)) start.kill('SIGKILL');
 });
 
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((done) => server.once('listening', done));
-  const { port } = server.address() as { port: number };
-  await new Promise((done) => server.close(done));
-  return port;
-}
-
 /** What the terminal of one more `npm start` shows of the service. */
-function startedOn(port: number, folder: string): { text: string; process: ChildProcess } {
+function startedOn(
+  port: number,
+  folder: string,
+  program = 'dist/main/server.js',
+): { text: string; process: ChildProcess } {
   const script = `import { runService } from './scripts/service.mjs';
-    runService('dist/main/server.js', ${port}, process.env);`;
+    runService('${program}', ${port}, process.env);`;
   const env = { ...process.env, CVL_SERVER_FOLDER: folder };
   const child = spawn(process.execPath, ['--input-type=module', '-e', script], { cwd: root, env });
   starts.push(child);
@@ -59,4 +57,17 @@ it('serves every start of the client until the last of them has ended', { timeou
   await expect.poll(() => second.text).toContain('13800000002');
   second.process.kill('SIGKILL');
   await expect.poll(() => sendSms('13800000003').catch(() => 'gone'), waiting).toBe('gone');
+});
+
+it('waits for a service that takes its time to start', { timeout: 60_000 }, async () => {
+  const slow = join(newRunFolder(), 'slow.mjs');
+  writeFileSync(
+    slow,
+    `import { createServer } from 'node:http';
+    const greet = (_request, answer) => answer.writeHead(200, { 'x-service': 'corvel' }).write('hello');
+    setTimeout(() => createServer(greet).listen(process.env.CVL_SERVER_PORT, '127.0.0.1'), 11_000);
+    setTimeout(() => process.exit(), 40_000);`,
+  );
+  const terminal = startedOn(await freePort(), '', slow);
+  await expect.poll(() => terminal.text, { timeout: 30_000 }).toBe('hello');
 });
