@@ -48,15 +48,19 @@ function matchesLock() {
   }
 }
 
+/** Where it may: as root, on a system with Debian's packages. */
+export function installPackages(...names) {
+  if (process.getuid?.() !== 0 || !run('apt-get', ['--version'], { stdio: 'ignore' })) return;
+  console.log(`Installing ${names.join(', ')}…`);
+  const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+  run('apt-get', ['update', '-qq'], quiet);
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], quiet);
+}
+
 function ensureBrowser() {
   if (findBrowser()) return;
-  if (process.getuid?.() === 0 && run('apt-get', ['--version'], { stdio: 'ignore' })) {
-    console.log('Installing Chromium…');
-    const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-    run('apt-get', ['update', '-qq'], quiet);
-    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium'], quiet);
-    if (findBrowser()) return;
-  }
+  installPackages('chromium');
+  if (findBrowser()) return;
   console.error(
     'The client needs Chromium, Chrome or Edge: install the package "chromium", or name a browser in CVL_BROWSER.',
   );

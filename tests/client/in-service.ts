@@ -18,9 +18,12 @@ export const PHONE = '13800000001';
 export const PASSWORD = 'abcd1234';
 export const PIN = '24681357';
 
+/** What requests need of a client. */
+export type Asked = Pick<Client, 'invoke'>;
+
 /** Fails unless a handler has answered. */
 export async function ask<M extends RequestMethod>(
-  client: Client,
+  client: Asked,
   method: M,
   params?: unknown,
 ): Promise<RequestResult<M>> {
@@ -30,7 +33,7 @@ export async function ask<M extends RequestMethod>(
 }
 
 /** Waits until the status has these fields. */
-export async function spaceStatusIs(client: Client, status: Partial<SpaceStatus>): Promise<void> {
+export async function spaceStatusIs(client: Asked, status: Partial<SpaceStatus>): Promise<void> {
   await eventually(async () => expect(await ask(client, 'space.status')).toMatchObject(status));
 }
 
@@ -43,7 +46,7 @@ export async function signUp(client: Client, phone = PHONE): Promise<void> {
   await signIn(client, phone);
 }
 
-export async function signIn(client: Client, phone = PHONE): Promise<void> {
+export async function signIn(client: Asked, phone = PHONE): Promise<void> {
   const credentials = { phone, password: PASSWORD, remember: true };
   expect(await ask(client, 'account.login', credentials)).toMatchObject({ ok: true });
 }
@@ -87,7 +90,7 @@ export async function setUpDrive(client: Client): Promise<void> {
 }
 
 /** Waits until the PIN is due, as it is after a start, an insertion or a sleep. */
-export async function verifyPin(client: Client, pin = PIN): Promise<void> {
+export async function verifyPin(client: Asked, pin = PIN): Promise<void> {
   const answer = await eventually(async () => {
     const result = await ask(client, 'space.verifyPin', { pin });
     expect(result).not.toMatchObject({ reason: 'not-needed' });

@@ -12,11 +12,11 @@ import { join } from 'node:path';
 import { expect } from 'vitest';
 import type { AssetWire, PickedVaultSource } from '#shared/vault';
 import { eventually } from '../client/eventually';
-import { ask } from '../client/in-service';
+import { type Asked, ask } from '../client/in-service';
 import type { Client } from '../client/start-client';
 
 /** Waits for the vault, and for the list of jobs. */
-export async function vaultIsReady(client: Client): Promise<void> {
+export async function vaultIsReady(client: Asked): Promise<void> {
   await eventually(async () => {
     expect((await ask(client, 'vault.status')).kind).toBe('ready');
     expect((await ask(client, 'tasks.snapshot')).kind).toBe('ready');
