@@ -412,6 +412,26 @@ describe('a replacement', () => {
     },
   );
 
+  it('is judged by its file once the drive with that is open again', async () => {
+    const { id } = await desk.add('a.bin');
+    const path = join(desk.drive, 'b.bin');
+    writeFileSync(path, 'first');
+    desk.chosen = 'M:\\b.bin';
+    const pick = await vault.sources.pickSource();
+    controlAt('first'.length, 'pause');
+    await vault.replacer.replacePicked({ assetId: id, token: pick.state === 'picked' ? pick.token : '' });
+    await replace(id, 'c.bin', 'first');
+
+    const away = `${desk.drive}-closed`;
+    renameSync(desk.drive, away);
+    desk.mount = null;
+    expect(await resume()).toMatchObject({ status: 'unknown', reason: 'tasks.reason.space-closed' });
+    renameSync(away, desk.drive);
+    desk.mount = 'M:';
+    await desk.tasks.control(desk.jobs()[0]!.id, 'check-result');
+    expect(statuses()).toEqual(['completed', 'completed']);
+  });
+
   it('whose outcome is unknown holds the asset until somebody has looked', async () => {
     const { id } = await desk.add('a.txt');
     vi.spyOn(vault.host.library()!, 'releaseKey').mockRejectedValueOnce(new Error('after the switch'));
