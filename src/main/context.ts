@@ -4,7 +4,7 @@ import { EventBridge } from '@corvel/shell-host';
 import { type WindowsFiles, windowsFiles } from '@corvel/windows-files';
 import type { Events } from '#shared/events';
 import { type Environment, readEnvironment } from './environment';
-import { createPickers, type Pickers } from './pickers';
+import { createPickers, type Pickers } from './user-files/pickers';
 
 /** The machine and the way to the pages: what the composition root hands to each area's wiring. */
 export interface ClientContext {

@@ -1,7 +1,7 @@
 import { ScriptedDesktop } from '@corvel/desktop/scripted';
 import { expect, it } from 'vitest';
-import { createPickers } from './pickers';
 import { pickSaveNoOverwrite, uniquePath } from './save-target';
+import { createPickers } from './user-files/pickers';
 
 const among =
   (...paths: string[]) =>

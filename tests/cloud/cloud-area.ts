@@ -5,7 +5,7 @@ import type { CloudTuning } from '../../src/main/cloud/job-deps';
 import { createCloud } from '../../src/main/cloud/wiring';
 import { cloudHandlers } from '../../src/main/handlers/cloud';
 import { vaultHandlers } from '../../src/main/handlers/vault';
-import { driveOf } from '../../src/main/vault/import-source';
+import { driveOf } from '../../src/main/user-files/import-source';
 import { createVault } from '../../src/main/vault/wiring';
 import type { JobsModule, JobsWorld } from '../tasks/jobs-program';
 import { surroundingsOf } from '../tasks/surroundings';

@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vite
 import { MIB } from '#shared/storage-sizes';
 import type { TaskAction, TaskStage } from '#shared/tasks';
 import { cipherSizeOf } from '../../src/main/gm/object-format';
-import { driveOf } from '../../src/main/vault/import-source';
+import { driveOf } from '../../src/main/user-files/import-source';
 import { taskIdOf, WAIT } from './cloud-user';
 import { type Cloud, startCloud } from './start-cloud';
 

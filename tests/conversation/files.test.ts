@@ -13,7 +13,7 @@ import { FILE_MAX_BYTES } from '#shared/conversation';
 import { MIB } from '#shared/storage-sizes';
 import { MessageStore } from '../../src/main/conversation/message-store';
 import { GmKeyError } from '../../src/main/gm/key-error';
-import { driveOf } from '../../src/main/vault/import-source';
+import { driveOf } from '../../src/main/user-files/import-source';
 import { eventually } from '../client/eventually';
 import type { Server } from '../client/server';
 import { withPair } from './pair';

@@ -12,7 +12,7 @@ import { cardLevers } from '../../simulators/card/levers';
 import { simulatedDriver } from '../../simulators/card/simulated-driver';
 import { volumeDriver } from '../../simulators/card/volume-driver';
 import { cardFolder } from '../../src/main/card-scope';
-import { serialChain } from '../../src/main/serial-chain';
+import { serialChain } from '../../src/main/order/serial-chain';
 import { workspaceFiles } from '../../src/main/workspace/stores';
 import { buildWorkspaceLifecycle } from '../../src/main/workspace/workspace-lifecycle';
 import { workspaceSetup } from '../../src/main/workspace/workspace-setup';

@@ -3,7 +3,7 @@ import { windowsPath } from '@corvel/windows-files';
 import type { CardAccess } from '#shared/space';
 import type { TaskStage } from '#shared/tasks';
 import type { TaskCenter } from '../../src/main/task/task-executor';
-import { driveOf } from '../../src/main/vault/import-source';
+import { driveOf } from '../../src/main/user-files/import-source';
 import type { JobsWorld } from './jobs-program';
 
 /**

@@ -10,7 +10,7 @@ import { log } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
 import type { AccountStateView } from '#shared/account';
 import type { ClientContext } from '../context';
-import { errorCode } from '../file-errors';
+import { errorCode } from '../user-files/file-errors';
 import { AccountHost } from './account-host';
 import type { AccountPort } from './account-port';
 import { MockAccountHost } from './mock-account-host';

@@ -1,7 +1,7 @@
 import type { CardPinResetClient } from '@corvel/client-workflows';
 import { CARD_PIN_RE } from '#shared/card-pin';
 import type { PinChangeResult, PinResetResult, PinResetSmsResult } from '#shared/settings';
-import { serialChain } from '../serial-chain';
+import { serialChain } from '../order/serial-chain';
 import type { CardSettings } from './activation-host';
 import type { CardSteps } from './card-steps';
 import { fewTriesLeft, isAcceptableNewPin } from './pin-rules';

@@ -16,7 +16,7 @@ import {
   type RecoveryDisclosureState,
   type SpaceProposal,
 } from '#shared/activation';
-import { serialChain } from '../serial-chain';
+import { serialChain } from '../order/serial-chain';
 import type { WorkspaceSetup } from '../space/client-space';
 import type { CardSetup, DetectInspection } from './activation-host';
 import { AdoptionOffer, type AdoptionOfferDeps } from './adoption-offer';

@@ -1,4 +1,4 @@
-import { serialChain } from '../serial-chain';
+import { serialChain } from '../order/serial-chain';
 
 /** True once the server holds nothing of that upload any more, or never will let go of it. Never fails. */
 type Abort = () => Promise<boolean>;

@@ -1,6 +1,6 @@
 import type { GmKeyring } from '../gm/key-service';
-import type { SourceStamp } from '../source-stamp';
 import type { SealedFile } from '../transfer/sealed-file';
+import type { SourceStamp } from '../user-files/source-stamp';
 import { AbandonedUploads } from './abandoned-uploads';
 import { CloudNames, type NameKeyClient } from './cloud-names';
 

@@ -2,7 +2,7 @@ import type { CloudTaskStart } from '#shared/cloud';
 import { MIB } from '#shared/storage-sizes';
 import type { TaskCenter, TaskSubmission } from '../task/task-executor';
 import { NETWORK_TIMES, type NetworkTimes } from '../transfer/network-wait';
-import type { SpaceLocation } from '../vault/import-source';
+import type { SpaceLocation } from '../user-files/import-source';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import type { CloudClient } from './cloud-client';
 import type { CurrentScope } from './cloud-scope';

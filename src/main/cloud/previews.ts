@@ -6,7 +6,7 @@ import { PREVIEW_FORMATS, type PreviewFailure, type PreviewResult } from '#share
 import { isCardGone } from '../gm/key-error';
 import { decryptBytes } from '../gm/object-core';
 import { cipherSizeOf } from '../gm/object-format';
-import { singleFlightOfEqual } from '../single-flight';
+import { singleFlightOfEqual } from '../order/single-flight';
 import { executorOf, type TaskContext, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
 import { withFileCipher } from '../transfer/sealed-file';
 import type { CloudFile } from './cloud-scope';

@@ -1,11 +1,11 @@
 import { windowsFiles } from '@corvel/windows-files';
-import { ifExists } from '../file-errors';
 import { cipherSizeOf } from '../gm/object-format';
 import { driveOnceOpen } from '../space/drive-once-open';
 import { executorOf, needsAction, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
 import { decryptToFile, partFileOf } from '../transfer/decrypt-download';
 import { dropTemporary, outcomeOfError } from '../transfer/outcomes';
-import { unlinkIfExists } from '../vault/vault-fs';
+import { ifExists } from '../user-files/file-errors';
+import { unlinkIfExists } from '../user-files/vault-fs';
 import type { CloudFile } from './cloud-scope';
 import {
   CipherFetch,

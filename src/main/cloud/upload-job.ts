@@ -5,7 +5,6 @@ import { readExactly, windowsPath } from '@corvel/windows-files';
 import { MIB } from '#shared/storage-sizes';
 import { reading } from '../gm/files';
 import { cipherSizeOf } from '../gm/object-format';
-import { stampOf } from '../source-stamp';
 import {
   executorOf,
   needsAction,
@@ -22,6 +21,7 @@ import {
   sourceObstacle,
 } from '../transfer/encrypt-for-sending';
 import { dropTemporary, isUnreachable, outcomeOfError, stopOutcome } from '../transfer/outcomes';
+import { stampOf } from '../user-files/source-stamp';
 import type { CloudUploadSession } from './cloud-client';
 import type { CloudScope } from './cloud-scope';
 import type { CloudJobDeps } from './job-deps';

@@ -1,11 +1,11 @@
 import type { CardFlowSession } from '@corvel/account-host';
 import { windowsPath } from '@corvel/windows-files';
 import type { Keyrings } from '../gm/wiring';
-import type { Pickers } from '../pickers';
 import type { DataArea } from '../recovery/data-area';
 import { NO_CARD_SIGNATURE } from '../server-api/server-api-client';
 import type { ClientSpace, SpacePort } from '../space/client-space';
 import type { TaskCenter } from '../task/task-executor';
+import type { Pickers } from '../user-files/pickers';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import { CLOUD_CLIENT_TIMES, CloudClient } from './cloud-client';
 import { CloudHost } from './cloud-host';

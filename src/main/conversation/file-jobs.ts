@@ -4,8 +4,8 @@ import type { TaskCenter, TaskContext, TaskOutcome, TaskReason } from '../task/t
 import { needsAction } from '../task/task-executor';
 import { type NetworkTimes, NetworkWait } from '../transfer/network-wait';
 import { isUnreachable, stopOutcome } from '../transfer/outcomes';
-import type { SpaceLocation } from '../vault/import-source';
-import { inspectSource } from '../vault/import-source';
+import type { SpaceLocation } from '../user-files/import-source';
+import { inspectSource } from '../user-files/import-source';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import type { Answer } from './conversation-api';
 import type { MessageClient } from './message-client';

@@ -10,9 +10,9 @@ import type {
 } from '#shared/conversation';
 import { cipherSizeOf } from '../gm/object-format';
 import { newToken } from '../new-token';
-import type { Pickers } from '../pickers';
 import { failed } from '../results';
-import { locateTarget } from '../vault/import-source';
+import { locateTarget } from '../user-files/import-source';
+import type { Pickers } from '../user-files/pickers';
 import type { FileJobDeps, Jobs } from './file-jobs';
 import type { ConvSaveFileIntent } from './save-file-job';
 import { isSameScope, type ScopeOf } from './scope';

@@ -9,9 +9,9 @@ import {
 } from '#shared/conversation';
 import { splitFileName } from '#shared/vault-names';
 import { newToken } from '../new-token';
-import type { Pickers } from '../pickers';
 import { failed } from '../results';
-import { isSameFile } from '../vault/import-source';
+import { isSameFile } from '../user-files/import-source';
+import type { Pickers } from '../user-files/pickers';
 import { type FileJobDeps, inspectForSend, type Jobs } from './file-jobs';
 import { perScope, type ScopeOf } from './scope';
 import type { ConvSendFileIntent } from './send-file-job';

@@ -1,5 +1,5 @@
 import { log } from '@corvel/log';
-import { type SerialChain, serialChain } from '../serial-chain';
+import { type SerialChain, serialChain } from '../order/serial-chain';
 import { isReadable, type LocalMessage, type LocalMessages, merged, recordAt } from './local-message';
 import type { ServerMessage } from './message-client';
 import type { MessageCrypto } from './message-crypto';

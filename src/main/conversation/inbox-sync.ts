@@ -1,5 +1,5 @@
 import { log } from '@corvel/log';
-import { coalesced } from './coalesced';
+import { coalesced } from '../order/coalesced';
 import { MAX_PAGES } from './conversation-api';
 import type { Desk, Mailbox, Mailboxes, Thread } from './mailbox';
 import type { MessageClient, ServerMessage } from './message-client';

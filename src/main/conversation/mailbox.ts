@@ -1,6 +1,6 @@
 import type { PendingSend, SendProgress } from '#shared/conversation';
 import type { GmKeyring } from '../gm/key-service';
-import { type SerialChain, serialChain } from '../serial-chain';
+import { type SerialChain, serialChain } from '../order/serial-chain';
 import { History } from './history';
 import type { MessageContent } from './local-message';
 import type { ConversationSummary, MessageHead, ServerMessage } from './message-client';

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { atMost } from '../at-most';
 import { inBatches } from '../gm/card-batches';
 import type { GmKeyRef, GmKeyring } from '../gm/key-service';
 import {
@@ -14,6 +13,7 @@ import {
   textContext,
 } from '../gm/message-seal';
 import { GmIntegrityError } from '../gm/object-format';
+import { atMost } from '../order/at-most';
 import {
   isReadable,
   type LocalMessage,

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { isCount, recordOf } from '@corvel/contract';
 import { windowsPath } from '@corvel/windows-files';
-import { serialChain } from '../serial-chain';
+import { serialChain } from '../order/serial-chain';
 import { type LocalMessage, type LocalMessages, merged } from './local-message';
 import { DAMAGED, type SealedJson } from './sealed-json';
 

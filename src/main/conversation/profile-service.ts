@@ -13,8 +13,8 @@ import {
   type ProfileSaveResult,
   type ProfileTexts,
 } from '#shared/profile';
-import { atMost } from '../at-most';
 import { newToken } from '../new-token';
+import { atMost } from '../order/at-most';
 import { failed } from '../results';
 import type { Answer } from './conversation-api';
 import type { OwnProfile, ProfileClient, ProfileSave, ServerProfile } from './profile-client';

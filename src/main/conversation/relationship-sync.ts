@@ -1,4 +1,4 @@
-import { coalesced } from './coalesced';
+import { coalesced } from '../order/coalesced';
 import { MAX_PAGES } from './conversation-api';
 import type { RelationshipClient, RelationshipView } from './relationship-client';
 import { perScope, type ScopeOf } from './scope';

@@ -4,9 +4,9 @@ import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { normalizeRemark, type RemarkSaveResult } from '#shared/conversation';
 import type { GmKeyring } from '../gm/key-service';
 import { LocalKeyFileError, LocalKeyLostError, LocalSealer } from '../gm/local-sealer';
+import { serialChain } from '../order/serial-chain';
 import { failed } from '../results';
-import { serialChain } from '../serial-chain';
-import { exists, listDir } from '../vault/vault-fs';
+import { exists, listDir } from '../user-files/vault-fs';
 import { MessageStore, READ_MARKS_PREFIX } from './message-store';
 import { type AreaFiles, DAMAGED, moveAside, SealedJson } from './sealed-json';
 

@@ -1,7 +1,6 @@
 import { windowsFiles, windowsPath, writeFully } from '@corvel/windows-files';
 import { sm3OfFile } from '../gm/decrypt-file';
 import { fileContentContext } from '../gm/message-seal';
-import { stampOf } from '../source-stamp';
 import { driveOnceOpen } from '../space/drive-once-open';
 import {
   executorOf,
@@ -13,7 +12,8 @@ import {
 } from '../task/task-executor';
 import { type Download, decryptIntoVault, decryptToFile, partFileOf } from '../transfer/decrypt-download';
 import { dropTemporary, outcomeOfError, stopOutcome } from '../transfer/outcomes';
-import { exists, unlinkIfExists } from '../vault/vault-fs';
+import { stampOf } from '../user-files/source-stamp';
+import { exists, unlinkIfExists } from '../user-files/vault-fs';
 import { type FileJobDeps, patiently } from './file-jobs';
 import { recordAt, type StoredFile } from './local-message';
 import type { Desk } from './mailbox';

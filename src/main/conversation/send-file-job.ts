@@ -14,7 +14,6 @@ import {
   sealWithKey,
 } from '../gm/message-seal';
 import { cipherSizeOf } from '../gm/object-format';
-import { type SourceStamp, stampOf } from '../source-stamp';
 import {
   executorOf,
   needsAction,
@@ -25,7 +24,8 @@ import {
 } from '../task/task-executor';
 import { type EncryptionResume, encryptForSending } from '../transfer/encrypt-for-sending';
 import { dropTemporary, outcomeOfError, stopOutcome } from '../transfer/outcomes';
-import { isSameFile } from '../vault/import-source';
+import { isSameFile } from '../user-files/import-source';
+import { type SourceStamp, stampOf } from '../user-files/source-stamp';
 import { type FileJobDeps, inspectForSend, patiently } from './file-jobs';
 import type { StoredFile } from './local-message';
 import type { Desk, OpenSend } from './mailbox';

@@ -1,7 +1,7 @@
 import type { FileHandle } from 'node:fs/promises';
 import { windowsFiles } from '@corvel/windows-files';
 import { MIB } from '#shared/storage-sizes';
-import { ifExists } from '../file-errors';
+import { ifExists } from '../user-files/file-errors';
 import { checkSize, creating, fileSink, objectSource, plainSource, reading, sizeOf } from './files';
 import {
   encryptCore,

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { CardAdapterError, type CardAdapterErrorCode, GM_SLOTS, withTimeLimit } from '@corvel/card-adapter';
 import type { GmCardPort } from '@corvel/card-host';
-import { serialChain } from '../serial-chain';
+import { serialChain } from '../order/serial-chain';
 import { GmKeyError } from './key-error';
 import { GM_UNIT } from './object-format';
 

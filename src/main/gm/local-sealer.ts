@@ -2,7 +2,7 @@ import { CardAdapterError, type CardAdapterErrorCode } from '@corvel/card-adapte
 import type { GmCardPort } from '@corvel/card-host';
 import { jsonOfAnswer } from '@corvel/contract';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-import { type SerialChain, serialChain } from '../serial-chain';
+import { type SerialChain, serialChain } from '../order/serial-chain';
 import { GmKeyError } from './key-error';
 import type { GmKeyRef, GmKeyService } from './key-service';
 import { decryptBytes, encryptBytes } from './object-core';

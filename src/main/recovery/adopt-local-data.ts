@@ -1,8 +1,8 @@
 import { log } from '@corvel/log';
 import { type WindowsFiles, windowsFiles } from '@corvel/windows-files';
 import { cardFolder, deriveCardScopeId } from '../card-scope';
-import { ifExists } from '../file-errors';
-import { serialChain } from '../serial-chain';
+import { serialChain } from '../order/serial-chain';
+import { ifExists } from '../user-files/file-errors';
 import type { DataAreas } from './data-area';
 
 /** The jobs of a card stay behind, and the cloud space lies with the service. */

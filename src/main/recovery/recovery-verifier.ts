@@ -8,7 +8,7 @@ import {
   type RecoveryVerifyResult,
 } from '#shared/recovery';
 import type { CardAccess } from '#shared/space';
-import { singleFlight } from '../single-flight';
+import { singleFlight } from '../order/single-flight';
 import type { DataRecoveryClient, RecoveryCase } from './data-recovery-client';
 
 /** From the activation of the replacement card until the case is completed. */

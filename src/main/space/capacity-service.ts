@@ -4,7 +4,7 @@ import { windowsPath } from '@corvel/windows-files';
 import type { CardAccess, SpaceCapacityInfo, SpaceGrowResult } from '#shared/space';
 import { GIB } from '#shared/storage-sizes';
 import { isFinished } from '#shared/tasks';
-import { serialChain } from '../serial-chain';
+import { serialChain } from '../order/serial-chain';
 import {
   executorOf,
   needsAction,

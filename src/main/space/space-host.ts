@@ -7,7 +7,7 @@ import {
 import { CARD_PIN_RE } from '#shared/card-pin';
 import type { CardAccess, SpaceCapacity, SpaceOpenResult, SpacePinResult, SpaceStatus } from '#shared/space';
 import type { CardPinCheck, DetectInspection, PcBoundCheck } from '../activation/activation-host';
-import { singleFlight } from '../single-flight';
+import { singleFlight } from '../order/single-flight';
 import type { SpacePort } from './client-space';
 import {
   canInspect,

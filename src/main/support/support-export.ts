@@ -8,8 +8,8 @@ import {
   type SupportExportResult,
   type SupportInfo,
 } from '#shared/support';
-import { errorCode } from '../file-errors';
 import { creating } from '../gm/files';
+import { errorCode } from '../user-files/file-errors';
 
 export function formatSupportInfo({ appVersion, os, generatedAt, checks }: SupportInfo): string {
   const line = (label: TextKey, value: string) => `${lookup(label)}：${value}\r\n`;

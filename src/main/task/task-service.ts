@@ -1,7 +1,7 @@
 import { log } from '@corvel/log';
 import { isFinished, type TaskAction, type TaskKind, type TaskSnapshot, type TaskView } from '#shared/tasks';
-import { paced } from '../paced';
-import { serialChain } from '../serial-chain';
+import { paced } from '../order/paced';
+import { serialChain } from '../order/serial-chain';
 import type {
   TaskCenter,
   TaskCheckResult,

@@ -1,9 +1,9 @@
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-import { ifExists } from '../file-errors';
 import type { GmKeyring } from '../gm/key-service';
 import { LocalKeyFileError, LocalKeyLostError, LocalSealer, type SealerFiles } from '../gm/local-sealer';
 import { GmIntegrityError } from '../gm/object-format';
+import { ifExists } from '../user-files/file-errors';
 import type { TaskRecord } from './task-record';
 import type { TaskPersistence } from './task-service';
 

@@ -6,8 +6,8 @@ import type { GmDecryptResult } from '../gm/object-core';
 import { GmIntegrityError } from '../gm/object-format';
 import type { TaskOutcome, TaskReason } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
+import { placeExclusive, unlinkIfExists } from '../user-files/vault-fs';
 import type { StreamImportRequest, StreamReader, VaultAssetsPort } from '../vault/vault-assets-port';
-import { placeExclusive, unlinkIfExists } from '../vault/vault-fs';
 import {
   dropTemporary,
   outcomeOfError,

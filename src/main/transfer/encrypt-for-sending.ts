@@ -7,9 +7,9 @@ import {
 } from '../gm/encrypt-file';
 import type { GmCipherContext } from '../gm/object-core';
 import { GmIntegrityError } from '../gm/object-format';
-import { isSameStamp, type SourceStamp, stampOf } from '../source-stamp';
 import type { TaskOutcome } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
+import { isSameStamp, type SourceStamp, stampOf } from '../user-files/source-stamp';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import {
   dropTemporary,

@@ -1,11 +1,11 @@
 import { CardAdapterError } from '@corvel/card-adapter';
 import type { ServerApiReason } from '@corvel/contract';
 import { log } from '@corvel/log';
-import { errorCode } from '../file-errors';
 import { GmKeyError } from '../gm/key-error';
 import type { TaskContext, TaskOutcome, TaskReason } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
-import { unlinkIfExists } from '../vault/vault-fs';
+import { errorCode } from '../user-files/file-errors';
+import { unlinkIfExists } from '../user-files/vault-fs';
 
 /** Of the job that a transfer is part of. */
 export type TransferContext = Pick<TaskContext, 'id' | 'progress' | 'control' | 'waiting' | 'card'>;

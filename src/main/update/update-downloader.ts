@@ -2,7 +2,7 @@ import { createHash, type Hash } from 'node:crypto';
 import { windowsFiles, windowsPath, writeFully } from '@corvel/windows-files';
 import { GIB } from '#shared/storage-sizes';
 import type { UpdateDownloadError } from '#shared/update';
-import { stampOf } from '../source-stamp';
+import { stampOf } from '../user-files/source-stamp';
 
 /** For an offer that names no size: an answer without end must not fill the disk. */
 const MOST_BYTES = 4 * GIB;

@@ -10,10 +10,10 @@ import {
   type TaskExecutor,
   type TaskOutcome,
 } from '../task/task-executor';
-import type { SpaceLocation } from './import-source';
+import type { SpaceLocation } from '../user-files/import-source';
+import { exists } from '../user-files/vault-fs';
 import { libraryOfJob, outcomeOfFailure, takeFailure, UNKNOWN_WHILE_CLOSED } from './job-failures';
 import { type CopyRefusal, checkCopy, copyContentTo, removeCopyLeftover } from './library/asset-reads';
-import { exists } from './vault-fs';
 import type { OpenVault } from './vault-host';
 
 export const COPY_KINDS = ['vault-export', 'vault-work-copy', 'vault-open-app'] as const;

@@ -3,8 +3,8 @@ import type { VaultCopyCheck, VaultCopyResult, VaultExportPick } from '#shared/v
 import { fileNameOf } from '#shared/vault-names';
 import { newToken } from '../new-token';
 import { failed } from '../results';
+import { locateTarget } from '../user-files/import-source';
 import { type CopyJobDeps, checkTarget, copyViaTasks, fileExists, type VaultCopyIntent } from './copy-job';
-import { locateTarget } from './import-source';
 import { PerOpening } from './per-opening';
 
 export interface ExporterDeps extends CopyJobDeps {

@@ -3,8 +3,13 @@ import type { ImportSpaceCheck, IntakeFailure, VaultImportProgress, VaultSourceP
 import { LIMITS, splitFileName } from '#shared/vault-names';
 import { newToken } from '../new-token';
 import { failed, type Refusal, refuse } from '../results';
+import {
+  inspectSource,
+  isSameFile,
+  type PickedSource,
+  type SpaceLocation,
+} from '../user-files/import-source';
 import type { Admission } from './admission';
-import { inspectSource, isSameFile, type PickedSource, type SpaceLocation } from './import-source';
 import { defaultCategory } from './library/queries';
 import { PerOpening } from './per-opening';
 import type { OpenVault } from './vault-host';

@@ -10,12 +10,12 @@ import type {
 } from '#shared/vault';
 import { isHighRisk, TEMP_OPEN_DIR } from '#shared/vault-launch';
 import { checkItemName, fileNameOf, nameFailure } from '#shared/vault-names';
-import { errorCode } from '../file-errors';
 import { newToken } from '../new-token';
 import { failed } from '../results';
+import { errorCode } from '../user-files/file-errors';
+import { locateFolder } from '../user-files/import-source';
 import { checkTarget, copyViaTasks, fileExists } from './copy-job';
 import { type ExporterDeps, withoutExtension } from './exporter';
-import { locateFolder } from './import-source';
 import { PerOpening } from './per-opening';
 
 export interface WorkCopiesDeps extends Omit<ExporterDeps, 'documentsDir'> {

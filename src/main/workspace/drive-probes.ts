@@ -1,6 +1,6 @@
 /** What the computer shows of a drive, whatever the card driver says. Letters are bare: "M". */
 import type { SpaceCapacity } from '#shared/space';
-import { errorCode } from '../file-errors';
+import { errorCode } from '../user-files/file-errors';
 import { rootOf } from './layout';
 import type { WorkspaceFiles } from './stores';
 

@@ -1,5 +1,5 @@
 import { WorkspaceVolumeError, type WorkspaceVolumePort } from '@corvel/client-workflows';
-import { serialChain } from '../serial-chain';
+import { serialChain } from '../order/serial-chain';
 import { stripColon } from './layout';
 import type { RealWorkspaceVolumePort } from './volume-port';
 

@@ -10,7 +10,7 @@ import {
   WorkspaceVolumeError,
   type WorkspaceVolumePort,
 } from '@corvel/client-workflows';
-import type { SerialChain } from '../serial-chain';
+import type { SerialChain } from '../order/serial-chain';
 import { diagnoseMountOutcome, type ProbeDeps } from './drive-probes';
 import { rootOf, stripColon, toWin32Path } from './layout';
 

@@ -1,12 +1,12 @@
 /** An asset's content on its way out. All that is decrypted is compared with its record before it counts. */
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-import { errorCode } from '../../file-errors';
 import { inBatches } from '../../gm/card-batches';
 import { decryptFile, sm3OfFile } from '../../gm/decrypt-file';
 import { type Refusal, refuse } from '../../results';
+import { errorCode } from '../../user-files/file-errors';
+import { exists, placeExclusive, siblingTemp, unlinkIfExists } from '../../user-files/vault-fs';
 import type { AssetContentSource, OnChunk } from '../vault-assets-port';
-import { exists, placeExclusive, siblingTemp, unlinkIfExists } from '../vault-fs';
 import {
   type ContentBinding,
   decryptContent,

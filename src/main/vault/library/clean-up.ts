@@ -1,7 +1,7 @@
 /** What an opening clears away after work that was interrupted. */
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-import { listDir, unlinkIfExists } from '../vault-fs';
+import { listDir, unlinkIfExists } from '../../user-files/vault-fs';
 import { finishDelete } from './asset-edits';
 import { assetIdOfFile } from './content-files';
 import { isCardFault } from './errors';

@@ -1,6 +1,6 @@
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-import { serialChain } from '../../serial-chain';
-import { exists, listDir, unlinkIfExists } from '../vault-fs';
+import { serialChain } from '../../order/serial-chain';
+import { exists, listDir, unlinkIfExists } from '../../user-files/vault-fs';
 import type { Catalog } from './catalog';
 import { type AssetRecord, shardPath, type VaultLayout } from './schema';
 

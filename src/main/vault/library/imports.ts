@@ -11,8 +11,8 @@ import {
 } from '#shared/vault-names';
 import { createGmFileWriter } from '../../gm/file-writer';
 import { type Refusal, refuse } from '../../results';
+import { unlinkIfExists } from '../../user-files/vault-fs';
 import type { StreamReader } from '../vault-assets-port';
-import { unlinkIfExists } from '../vault-fs';
 import { type ContentBinding, digestOf, withContentContext } from './asset-content';
 import { assetNameTaken, defaultCategory, folderExists, labelsExist } from './queries';
 import { type AssetRecord, type ContentDigest, newId, OP_ID_RE } from './schema';

@@ -1,7 +1,7 @@
 import { windowsFiles } from '@corvel/windows-files';
 import type { GmKeyring } from '../../gm/key-service';
-import { type SerialChain, serialChain } from '../../serial-chain';
-import { exists, unlinkIfExists } from '../vault-fs';
+import { type SerialChain, serialChain } from '../../order/serial-chain';
+import { exists, unlinkIfExists } from '../../user-files/vault-fs';
 import { Catalog } from './catalog';
 import { orLater, reconcile } from './clean-up';
 import { firstMeta } from './default-labels';

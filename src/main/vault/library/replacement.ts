@@ -4,7 +4,7 @@ import type { ProvenanceKind } from '#shared/vault';
 import { sameFormat } from '#shared/vault-format';
 import { splitFileName } from '#shared/vault-names';
 import { refuse } from '../../results';
-import { isSameStamp, stampOf } from '../../source-stamp';
+import { isSameStamp, stampOf } from '../../user-files/source-stamp';
 import { type ContentBinding, decryptContent, isSameContent } from './asset-content';
 import type { AssetResult } from './asset-edits';
 import { type AssetRecord, type ContentDigest, OP_ID_RE } from './schema';

@@ -1,6 +1,6 @@
 import { asOneOperation } from '../../gm/card-batches';
 import type { GmKeyring } from '../../gm/key-service';
-import type { SerialChain } from '../../serial-chain';
+import type { SerialChain } from '../../order/serial-chain';
 import type { Catalog } from './catalog';
 import { ContentFiles } from './content-files';
 import { VaultClosedError } from './errors';

@@ -2,12 +2,12 @@
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { LIMITS } from '#shared/vault-names';
-import { errorCode, ifExists } from '../../file-errors';
 import { encryptFileResumable, type GmEncryptCheckpoint } from '../../gm/encrypt-file';
 import { GmKeyError } from '../../gm/key-error';
 import { type Refusal, refuse } from '../../results';
-import { isSameStamp, type SourceStamp, stampOf } from '../../source-stamp';
-import { unlinkIfExists } from '../vault-fs';
+import { errorCode, ifExists } from '../../user-files/file-errors';
+import { isSameStamp, type SourceStamp, stampOf } from '../../user-files/source-stamp';
+import { unlinkIfExists } from '../../user-files/vault-fs';
 import { type ContentBinding, digestOf, newAssetKey, withContentContext } from './asset-content';
 import { contentFile } from './content-files';
 import { type AssetRecord, type ContentDigest, OP_ID_RE, type StoredKey, type VaultLayout } from './schema';

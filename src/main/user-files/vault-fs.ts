@@ -1,7 +1,7 @@
 /** The file operations on which nothing may be lost or overwritten. Only "not found" is ever absorbed. */
 import { createHash, randomBytes } from 'node:crypto';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-import { errorCode, ifExists } from '../file-errors';
+import { errorCode, ifExists } from './file-errors';
 
 /** Fails where the disk can't tell, unlike `windowsFiles.exists`. A link that leads nowhere is there. */
 export async function exists(path: string): Promise<boolean> {

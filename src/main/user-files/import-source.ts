@@ -5,9 +5,9 @@
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import type { FileOrigin, SourceFailure } from '#shared/vault';
-import { errorCode } from '../file-errors';
 import { type Refusal, refuse } from '../results';
-import { isSameStamp, type SourceStamp, stampOf } from '../source-stamp';
+import { errorCode } from './file-errors';
+import { isSameStamp, type SourceStamp, stampOf } from './source-stamp';
 
 /** The encrypted drive, such as "X:"; "uncertain" while it may be opening; null when it is closed. */
 export type SpaceLocation = string | null;

@@ -1,6 +1,6 @@
 import type { Desktop } from '@corvel/desktop';
 import { bareFileName, windowsPath } from '@corvel/windows-files';
-import { pickSaveNoOverwrite } from './save-target';
+import { pickSaveNoOverwrite } from '../save-target';
 
 /** The system's own dialogs. The paths they give never leave the main process. */
 export interface Pickers {
