@@ -5,6 +5,9 @@ export interface SpaceCapacity {
   totalBytes: number;
 }
 
+/** Such as "M:". */
+export type Drive = `${string}:`;
+
 /** How the card and its encrypted space stand, as every screen shows it. */
 export type SpaceStatus =
   | { kind: 'checking' }
@@ -22,7 +25,7 @@ export type SpaceStatus =
   | { kind: 'needs-setup'; reason: 'activation' | 'space' | 'computer' }
   /** A space file of this card lies here that its registry does not know; nothing is built over it. */
   | { kind: 'old-file' }
-  | { kind: 'open'; drive: string; capacity: SpaceCapacity | null }
+  | { kind: 'open'; drive: Drive; capacity: SpaceCapacity | null }
   | { kind: 'opening' }
   | { kind: 'open-failed' }
   | { kind: 'open-unknown' }

@@ -194,8 +194,8 @@ export interface TaskView {
   steps: readonly TaskStep[];
   done: number;
   total: number;
-  /** Dictionary key that tells why the job stands where it stands. */
-  reason?: string;
+  /** Tells why the job stands where it stands. */
+  reason?: TextKey;
   actions: readonly TaskAction[];
   createdAt: string;
   endedAt?: string;

@@ -5,7 +5,7 @@ import type { CloudTuning } from '../../src/main/cloud/job-deps';
 import { createCloud } from '../../src/main/cloud/wiring';
 import { cloudHandlers } from '../../src/main/handlers/cloud';
 import { vaultHandlers } from '../../src/main/handlers/vault';
-import { driveOf } from '../../src/main/user-files/import-source';
+import { driveOf, type SpaceLocation } from '../../src/main/user-files/import-source';
 import { createVault } from '../../src/main/vault/wiring';
 import type { JobsModule, JobsWorld } from '../tasks/jobs-program';
 import { surroundingsOf } from '../tasks/surroundings';
@@ -25,7 +25,7 @@ export function composeCloud(world: CloudWorld, tuning = QUICK) {
   /** `chosen`: the answer of every dialog. `drive`: where the encrypted drive stands; at first under all files. */
   const levers = {
     chosen: null as string | null,
-    drive: driveOf(installDir),
+    drive: driveOf(installDir) as SpaceLocation,
     closedDrive: null as string | null,
     freeBytes: 2 ** 40,
   };

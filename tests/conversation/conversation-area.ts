@@ -9,6 +9,7 @@ import { createConversations } from '../../src/main/conversation/wiring';
 import { conversationHandlers } from '../../src/main/handlers/conversation';
 import { taskHandlers } from '../../src/main/handlers/tasks';
 import { vaultHandlers } from '../../src/main/handlers/vault';
+import type { SpaceLocation } from '../../src/main/user-files/import-source';
 import { createVault } from '../../src/main/vault/wiring';
 import type { JobsWorld } from '../tasks/jobs-program';
 import { surroundingsOf } from '../tasks/surroundings';
@@ -26,7 +27,7 @@ export function composeConversations(world: AreaWorld) {
     /** The answer of every dialog. */
     chosen: null as string | null,
     /** Where the encrypted drive stands. */
-    drive: null as string | null,
+    drive: null as SpaceLocation,
     closedDrive: null as string | null,
     isDiskFull: false,
     /** The sizes of the conversation area's files, as they were written. */

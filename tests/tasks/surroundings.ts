@@ -3,7 +3,7 @@ import { windowsPath } from '@corvel/windows-files';
 import type { CardAccess } from '#shared/space';
 import type { TaskStage } from '#shared/tasks';
 import type { TaskCenter } from '../../src/main/task/task-executor';
-import { driveOf } from '../../src/main/user-files/import-source';
+import { driveOf, type SpaceLocation } from '../../src/main/user-files/import-source';
 import type { JobsWorld } from './jobs-program';
 
 /**
@@ -12,7 +12,7 @@ import type { JobsWorld } from './jobs-program';
  */
 export function surroundingsOf(
   world: Pick<JobsWorld, 'installDir' | 'verifiedSerial' | 'onAccessChange'>,
-  levers: { chosen: string | null; drive: string | null; closedDrive: string | null },
+  levers: { chosen: string | null; drive: SpaceLocation; closedDrive: string | null },
 ) {
   const { installDir, verifiedSerial } = world;
   const cardAccess = (): CardAccess => {

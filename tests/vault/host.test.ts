@@ -308,7 +308,7 @@ describe('an import', () => {
 
     const away = `${desk.drive}-closed`;
     renameSync(desk.drive, away);
-    for (const mount of [null, 'uncertain']) {
+    for (const mount of [null, 'uncertain'] as const) {
       desk.mount = mount;
       expect(await resume()).toMatchObject({
         status: 'needs-action',

@@ -8,6 +8,7 @@ import type { AssetWire, VaultStatus } from '#shared/vault';
 import type { GmKeyring } from '../../src/main/gm/key-service';
 import { type MemoryTasks, memoryTasks } from '../../src/main/task/memory-tasks';
 import type { TaskService } from '../../src/main/task/task-service';
+import type { SpaceLocation } from '../../src/main/user-files/import-source';
 import { type ClientVault, createVault } from '../../src/main/vault/wiring';
 import type { Encryption } from '../crypto/encryption';
 import { hearSteps } from '../tasks/surroundings';
@@ -26,7 +27,7 @@ export class VaultDesk {
   readonly rings: GmKeyring[] = [];
   /** What the shell was given to open or to show. */
   readonly shown: string[] = [];
-  mount: string | null = 'M:';
+  mount: SpaceLocation = 'M:';
   freeBytes: number | Error = 2 ** 40;
   /** What the user chooses in the next dialog. */
   chosen: string | null = null;

@@ -30,6 +30,9 @@ export function inspectForSend(path: string, { spaceMount }: Pick<FileJobDeps, '
   return inspectSource(path, spaceMount(), FILE_MAX_BYTES);
 }
 
+/** What the page is told for a job that stands with that reason. */
+export type ReasonTable<Failure> = Readonly<Partial<Record<TaskReason, Failure>>>;
+
 export type Jobs = Pick<TaskCenter, 'submit' | 'wait' | 'control'>;
 
 /**

@@ -13,24 +13,24 @@ import { newToken } from '../new-token';
 import { failed } from '../results';
 import { locateTarget } from '../user-files/import-source';
 import type { Pickers } from '../user-files/pickers';
-import type { FileJobDeps, Jobs } from './file-jobs';
+import type { FileJobDeps, Jobs, ReasonTable } from './file-jobs';
 import type { ConvSaveFileIntent } from './save-file-job';
 import { isSameScope, type ScopeOf } from './scope';
 
 /** After these the job is ended; after any other it waits in the task center. */
-const FINAL_FOR_PATH: Readonly<Record<string, FileSaveFailure>> = {
+const FINAL_FOR_PATH: ReasonTable<FileSaveFailure> = {
   'tasks.reason.target-exists': 'target-exists',
   'tasks.reason.source-missing': 'not-found',
   'tasks.reason.integrity': 'integrity',
 };
-const FINAL_FOR_VAULT: Readonly<Record<string, VaultSaveFailure>> = {
+const FINAL_FOR_VAULT: ReasonTable<VaultSaveFailure> = {
   'tasks.reason.asset-name-taken': 'name-conflict',
   'tasks.reason.target-missing': 'folder-not-found',
   'tasks.reason.source-missing': 'source-unreadable',
   'tasks.reason.disk-space': 'disk-space',
   'tasks.reason.space-unknown': 'space-unknown',
 };
-const RESUMABLE_FOR_PATH: Readonly<Record<string, FileSaveFailure>> = {
+const RESUMABLE_FOR_PATH: ReasonTable<FileSaveFailure> = {
   'tasks.reason.not-ready': 'not-ready',
   'tasks.reason.space-closed': 'space-not-open',
   'tasks.reason.disk-full': 'disk-full',
@@ -73,9 +73,9 @@ export class FileSaves {
     if (!job) return failed('not-ready');
     if (job.status === 'completed') return { state: 'saved' };
     if (job.status !== 'needs-action') return failed(job.status === 'unknown' ? 'network' : 'cancelled');
-    const { reason = '' } = job;
-    if (FINAL_FOR_PATH[reason]) await tasks.control(job.id, 'end');
-    return failed(FINAL_FOR_PATH[reason] ?? RESUMABLE_FOR_PATH[reason] ?? 'network');
+    const final = job.reason && FINAL_FOR_PATH[job.reason];
+    if (final) await tasks.control(job.id, 'end');
+    return failed(final ?? (job.reason && RESUMABLE_FOR_PATH[job.reason]) ?? 'network');
   }
 
   async saveToVault({ conversationId, seq, name, folderId }: VaultSaveRequest): Promise<VaultSaveResult> {
@@ -101,7 +101,7 @@ export class FileSaves {
     }
     if (job.status !== 'needs-action')
       return { state: job.status === 'unknown' ? 'unknown' : 'interrupted', opId };
-    const final = FINAL_FOR_VAULT[job.reason ?? ''];
+    const final = job.reason && FINAL_FOR_VAULT[job.reason];
     if (final) await tasks.control(job.id, 'end');
     return failed(final ?? 'io-failed');
   }

@@ -12,12 +12,12 @@ import { newToken } from '../new-token';
 import { failed } from '../results';
 import { isSameFile } from '../user-files/import-source';
 import type { Pickers } from '../user-files/pickers';
-import { type FileJobDeps, inspectForSend, type Jobs } from './file-jobs';
+import { type FileJobDeps, inspectForSend, type Jobs, type ReasonTable } from './file-jobs';
 import { perScope, type ScopeOf } from './scope';
 import type { ConvSendFileIntent } from './send-file-job';
 
 /** After these the user picks again, which makes another job. */
-const FINAL_REASONS: Readonly<Record<string, 'source-changed' | 'too-large'>> = {
+const FINAL_REASONS: ReasonTable<'source-changed' | 'too-large'> = {
   'tasks.reason.source-changed': 'source-changed',
   'tasks.reason.too-large': 'too-large',
 };
@@ -103,7 +103,7 @@ export class FileSends {
     if (!job || job.status === 'unknown') return { state: 'unknown', clientMessageId };
     if (job.status === 'completed') return { state: 'sent', seq: 0, messageId: '' };
     if (job.status !== 'needs-action') return failed('cancelled');
-    const final = FINAL_REASONS[job.reason ?? ''];
+    const final = job.reason && FINAL_REASONS[job.reason];
     if (final) await tasks.control(job.id, 'end');
     return failed(final ?? 'failed');
   }

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { log } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
-import type { CardAccess, SpaceCapacityInfo, SpaceGrowResult } from '#shared/space';
+import type { CardAccess, Drive, SpaceCapacityInfo, SpaceGrowResult } from '#shared/space';
 import { GIB } from '#shared/storage-sizes';
 import { isFinished } from '#shared/tasks';
 import { serialChain } from '../order/serial-chain';
@@ -14,6 +14,7 @@ import {
   type TaskOutcome,
   type TaskReason,
 } from '../task/task-executor';
+import type { SpaceLocation } from '../user-files/import-source';
 import type { MaintenanceClose } from '../workspace/mounted-drive';
 import type { SpaceTarget } from '../workspace/workspace-lifecycle';
 import { growAllowed, growTargets, hasReached, isGrowTarget } from './growth-rules';
@@ -33,9 +34,9 @@ export interface SpaceCapacityDeps {
   expandSpaceFile(serial: string, newSize: bigint): Promise<void>;
   extendMountedSpace(drive: string): Promise<void>;
   /** Gives the drive; null when it didn't open. */
-  reopen(): Promise<string | null>;
+  reopen(): Promise<Drive | null>;
   /** "M:"; "uncertain" while it opens, or when nobody knows. */
-  openDrive(): string | null;
+  openDrive(): SpaceLocation;
   refreshSpace(): void;
   /** Whether a job is running that uses the drive. */
   spaceBusy(): boolean;
@@ -242,7 +243,7 @@ export class SpaceCapacityService {
     return null;
   }
 
-  private async reopen(): Promise<string | null> {
+  private async reopen(): Promise<Drive | null> {
     this.reopening = true;
     const drive = await this.deps.reopen().catch(() => null);
     this.reopening = false;
@@ -274,7 +275,7 @@ export class SpaceCapacityService {
     return flags === null ? null : (flags & CAN_GROW) !== 0;
   }
 
-  private certainDrive(): string | null {
+  private certainDrive(): Drive | null {
     const drive = this.deps.openDrive();
     return drive === 'uncertain' ? null : drive;
   }

@@ -1,4 +1,5 @@
 import type { CardAccess, SpaceOpenResult, SpacePinResult, SpaceStatus } from '#shared/space';
+import type { SpaceLocation } from '../user-files/import-source';
 
 /** What the other areas ask of the space host. */
 export interface SpacePort {
@@ -59,8 +60,8 @@ export interface ClientSpace {
   setup: WorkspaceSetup;
   /** The card's serial while access is "verified". */
   verifiedSerial(): string | null;
-  /** For telling whether a path lies in the space: its drive ("M:"), "uncertain" while that may change, or null. */
-  spaceMount(): string | null;
+  /** For telling whether a path lies in the space. */
+  spaceMount(): SpaceLocation;
   /** Whether it lies on the verified card's drive and that isn't open: the file may be there again once it is. */
   isOnClosedDrive(path: string): boolean;
 }

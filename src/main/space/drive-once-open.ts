@@ -1,15 +1,17 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import type { Drive } from '#shared/space';
+import type { SpaceLocation } from '../user-files/import-source';
 
 const DRIVE_LOOK_MS = 500;
 
 export interface DriveWatch {
   /** Stands for the verified card; null without one. */
   scope: () => unknown;
-  spaceMount: () => string | null;
+  spaceMount: () => SpaceLocation;
 }
 
 /** For clearing away what a job has left on the encrypted drive. Null when its card goes first. */
-export async function driveOnceOpen(deps: DriveWatch): Promise<string | null> {
+export async function driveOnceOpen(deps: DriveWatch): Promise<Drive | null> {
   const scope = deps.scope();
   while (scope && deps.scope() === scope) {
     const drive = deps.spaceMount();

@@ -103,7 +103,7 @@ it.each<[Facts, SpaceStatus]>([
 
 const VERIFIED: CardAccess = { kind: 'verified', serial: 'A' };
 const blocked = (status: SpaceStatus): CardAccess => ({ kind: 'blocked', status });
-const everything = { mountedDrive: 'M:', ...verified('bound') };
+const everything: Facts = { mountedDrive: 'M:', ...verified('bound') };
 
 it.each<[Facts, CardAccess]>([
   [{ mountedDrive: 'M:' }, VERIFIED],

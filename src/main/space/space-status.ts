@@ -1,7 +1,8 @@
 /** What screens show of card and space, and whether the card's data may be used. Rules alone: nothing is asked. */
 import type { CardPresenceView } from '@corvel/shell-contract/card-presence';
 import type { ActivationDetectResult, BlockedReason } from '#shared/activation';
-import type { CardAccess, SpaceCapacity, SpaceStatus } from '#shared/space';
+import type { CardAccess, Drive, SpaceCapacity, SpaceStatus } from '#shared/space';
+import type { SpaceLocation } from '../user-files/import-source';
 
 /** Whose card it is, as found for the card of that serial. */
 export interface SpaceInspection {
@@ -20,8 +21,8 @@ export interface SpaceContext {
   hasSpace: boolean;
   /** A space file lies there that the card's registry doesn't know. */
   unregisteredFile: boolean;
-  /** "M:", while it may be used. */
-  mountedDrive: string | null;
+  /** While it may be used. */
+  mountedDrive: Drive | null;
   capacity: SpaceCapacity | null;
   verification: PinVerification | null;
   opening: boolean;
@@ -39,7 +40,7 @@ const BLOCKED_STATUS = {
   'loss-unverifiable': 'loss-unverifiable',
 } as const satisfies Record<BlockedReason, SpaceStatus['kind']>;
 
-export const normalizeDrive = (drive: string): string => `${drive.replace(/[:\\/]+$/, '').toUpperCase()}:`;
+export const normalizeDrive = (drive: string): Drive => `${drive.replace(/[:\\/]+$/, '').toUpperCase()}:`;
 
 export const sameStatus = (previous: SpaceStatus | null, next: SpaceStatus): boolean =>
   previous !== null && JSON.stringify(previous) === JSON.stringify(next);
@@ -147,8 +148,8 @@ export function deriveCardAccess(
   return status ? { kind: 'blocked', status } : { kind: 'verified', serial };
 }
 
-/** For telling whether a path lies in the space: its drive, "uncertain" while that may change any moment, or null. */
-export function spaceMountOf(status: SpaceStatus): string | null {
+/** For telling whether a path lies in the space. */
+export function spaceMountOf(status: SpaceStatus): SpaceLocation {
   if (status.kind === 'open') return status.drive;
   return ['checking', 'opening', 'open-unknown'].includes(status.kind) ? 'uncertain' : null;
 }

@@ -10,7 +10,7 @@ it.each([
   ['X:\\a', 'uncertain', 'uncertain', 'uncertain', { kind: 'uncertain' }],
   [null, 'uncertain', 'unreadable', 'uncertain', { kind: 'unreadable' }],
   [null, 'X:', 'unreadable', 'unreadable', { kind: 'unreadable' }],
-])('a path on the drive that leads to %s, with the drive %s', async (real, space, ...expected) => {
+] as const)('a path on the drive that leads to %s, with the drive %s', async (real, space, ...expected) => {
   const resolve = async () => real ?? Promise.reject(new Error('gone'));
   const checks = [locateTarget, locateFolder, detectSource].map((check) =>
     check('X:\\link\\a', space, resolve),

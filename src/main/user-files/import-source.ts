@@ -4,13 +4,14 @@
  */
 import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
+import type { Drive } from '#shared/space';
 import type { FileOrigin, SourceFailure } from '#shared/vault';
 import { type Refusal, refuse } from '../results';
 import { errorCode } from './file-errors';
 import { isSameStamp, type SourceStamp, stampOf } from './source-stamp';
 
 /** The encrypted drive, such as "X:"; "uncertain" while it may be opening; null when it is closed. */
-export type SpaceLocation = string | null;
+export type SpaceLocation = Drive | 'uncertain' | null;
 
 type RealPath = (path: string) => Promise<string>;
 
@@ -60,8 +61,9 @@ export function stripLongPrefix(path: string): string {
 }
 
 /** As "C:"; null for a network share or a relative path. */
-export function driveOf(path: string): string | null {
-  return /^[a-z]:/i.exec(stripLongPrefix(path))?.[0].toUpperCase() ?? null;
+export function driveOf(path: string): Drive | null {
+  const letter = /^([a-z]):/i.exec(stripLongPrefix(path))?.[1];
+  return letter === undefined ? null : `${letter.toUpperCase()}:`;
 }
 
 function liesOn(realPath: string, drive: string | null): boolean {
