@@ -1,4 +1,8 @@
+import { sm3 } from '@corvel/gm-crypto';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { CloudNames } from '../../src/main/cloud/cloud-names';
+import { parseHeader } from '../../src/main/gm/object-format';
+import { registerKey, storedObject } from '../crypto/stored-object';
 import { WAIT } from './cloud-user';
 import { type Cloud, startCloud } from './start-cloud';
 
@@ -49,6 +53,41 @@ it('lists folders first and by name, and shows the server no name', async () => 
   const before = cardCalls();
   await cloud.items(id);
   expect(cardCalls()).toBe(before);
+});
+
+it('reads a name that was sealed long ago, and finds its tag again', async () => {
+  const { keyId } = registerKey(cloud.server, cloud.userId, 'a'.repeat(32));
+  const quota = { ok: true, value: { nameKeyId: keyId } } as never;
+  const names = new CloudNames(cloud.encryption.ring, { quota: async () => quota, setNameKey: vi.fn() });
+  const name = storedObject({ keyId, context: 'cloud-name', seq: 7, plain: '合同 A.pdf' });
+  expect(await names.openNames([name.toString('base64url')])).toEqual(['合同 A.pdf']);
+  const tag = storedObject({ keyId, context: 'cloud-name-tag', seq: 2 ** 33 - 2, plain: '合同 a.pdf' });
+  expect(await names.tagOf('合同 A.pdf')).toBe(Buffer.from(sm3(tag)).toString('hex'));
+});
+
+it('gives each name tweaks of its own, the same name too', async () => {
+  const folders = [await cloud.newFolder(), await cloud.newFolder()];
+  const { tree } = cloud.server.world.cloud;
+  const tweaks = new Set<number>();
+  for (const { id } of folders) {
+    await cloud.newFolder('same', id);
+    for (const { nameCipher } of tree.list(cloud.userId, id))
+      tweaks.add(parseHeader(Buffer.from(nameCipher, 'base64url')).tweakBase);
+  }
+  expect(tweaks.size).toBe(2);
+});
+
+it('retrieves a file that was stored long ago', async () => {
+  const { id: parentId } = await cloud.newFolder();
+  const { keyId } = registerKey(cloud.server, cloud.userId, 'b'.repeat(32));
+  const object = storedObject({ keyId, context: `cloud-file|${keyId}`, seq: 0, plain: 'all to the cat' });
+  const { parts, tree } = cloud.server.world.cloud;
+  parts.keep('old-upload', 1, object);
+  const content = { uploadId: 'old-upload', keyId, plainSize: 14, cipherSize: object.length };
+  const place = { userId: cloud.userId, parentId, nameCipher: 'AAAA', nameKey: '0'.repeat(64) };
+  const { nodeId } = tree.add(place, content);
+  await cloud.items(parentId);
+  expect(String(await cloud.retrieved(nodeId))).toBe('all to the cat');
 });
 
 it('keeps names unique whatever their letter case, and changes only the revision that was seen', async () => {

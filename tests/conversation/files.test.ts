@@ -255,6 +255,17 @@ describe('saving', () => {
     await eventually(() => expect([beside(path), wu.temporaries()]).toEqual([['saved.bin'], []]));
   });
 
+  it("never takes a stranger's file of the same size for the received one", async () => {
+    const { bytes } = await receive();
+    const path = wu.newPath();
+    wu.onProgress('downloading', MIB, pressing(wu, 'pause'));
+    await wu.save(id, 1, path);
+    writeFileSync(toNative(path), Buffer.alloc(SIZE));
+    expect(await wu.press('resume')).toBe('needs-action target-exists');
+    rmSync(toNative(path));
+    expect([await wu.press('resume'), bytesAt(path).equals(bytes)]).toEqual(['completed', true]);
+  });
+
   it.each([
     [
       'integrity',

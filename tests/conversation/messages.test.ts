@@ -1,13 +1,18 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { toNative, windowsPath } from '@corvel/windows-files';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { MIB } from '#shared/storage-sizes';
+import type { NewMessage } from '../../simulators/server/conversations/messages';
 import { MessageStore } from '../../src/main/conversation/message-store';
 import { GmKeyError } from '../../src/main/gm/key-error';
 import { EPOCH_MAX_AGE_MS } from '../../src/main/gm/message-seal';
 import { cipherSizeOf } from '../../src/main/gm/object-format';
 import { eventually } from '../client/eventually';
 import type { Server } from '../client/server';
+import { registerKey, storedObject } from '../crypto/stored-object';
+import { sm3Of } from '../vault/shelf';
 import { PIN } from './conversation-area';
 import { forge, numbered } from './forge';
 import { withPair } from './pair';
@@ -230,6 +235,64 @@ describe('receiving', () => {
     wu.run.levers.isDiskFull = false;
     await wu.sync();
     expect(deliveredTo(wu)).toBe(2);
+  });
+});
+
+describe('what was sealed long ago', () => {
+  it('opens as a text, and as a file with its content', async () => {
+    const { attachments, conversations, messages } = server.world;
+    const { keyId } = registerKey(server, li.userId, 'a'.repeat(32), id);
+    const sealed = (context: string, seq: number, plain: string) =>
+      storedObject({ keyId, context, seq, plain });
+    const send = (message: Pick<NewMessage, 'clientMessageId' | 'kind' | 'attachmentId'>, object: Buffer) =>
+      messages.send(conversations.get(id, li.userId), li.userId, {
+        ...message,
+        ...{ suite: 'cvl-gm-v1', keyId, ciphertext: object.toString('base64url') },
+      });
+    const text = sealed(`conv-text|${id}|${li.userId}|old-text`, 5, '你好');
+    send({ clientMessageId: 'old-text', kind: 'text' }, text);
+
+    const content = sealed(`conv-file|${id}|${li.userId}|old-file`, 0, 'all to the cat');
+    const [cipherSize, cipherSm3] = [content.length, sm3Of(content)];
+    const upload = { conversationId: id, userId: li.userId };
+    const { attachmentId } = attachments.begin({ ...upload, ciphertextSize: cipherSize, cipherSm3 });
+    attachments.putChunk({ ...upload, attachmentId }, 0, content);
+    await attachments.complete({ ...upload, attachmentId }, cipherSm3);
+    const facts = { name: '遗嘱.txt', ext: 'txt', size: 14, sm3: sm3Of('all to the cat') };
+    const json = JSON.stringify({ ...facts, cipherSize, chunkSize: MIB });
+    const meta = sealed(`conv-file-meta|${id}|${li.userId}|old-file`, 1, json);
+    send({ clientMessageId: 'old-file', kind: 'file', attachmentId }, meta);
+
+    expect(await wu.received(id)).toEqual(['你好', '遗嘱.txt']);
+    expect(String(await wu.lastFile(id))).toBe('all to the cat');
+  });
+
+  it('opens on this computer: messages, read marks and remarks', async () => {
+    await li.say(id, 'as the service has it');
+    const keyId = 'b'.repeat(32);
+    const key = registerKey(server, wu.userId, keyId);
+    const fileOf = (subject: string) =>
+      createHash('sha256').update(`${wu.userId}\0${subject}`).digest('hex').slice(0, 32);
+    const message = {
+      ...{ seq: 1, messageId: 'm', fromMe: false, senderUserId: li.userId, clientMessageId: 'c' },
+      ...{ createdAt: '2026-01-02T03:04:05.678Z', kind: 'text', text: 'as it was kept here', file: null },
+    };
+    const objects: [string, string, object][] = [
+      ['remarks.enc', 'cvl-conv-remarks-v2', { [wu.userId]: { [li.userId]: '老李' } }],
+      [`messages/read-${fileOf('\0read')}.enc`, `cvl-conv-read-v2|${wu.userId}`, { [id]: 1 }],
+      [`messages/${fileOf(id)}.enc`, `cvl-conv-messages-v2|${wu.userId}|${id}`, { v: 1, items: [message] }],
+    ];
+    await wu.restart(() => {
+      const area = toNative(wu.areaDir());
+      rmSync(area, { recursive: true, force: true });
+      mkdirSync(join(area, 'messages'), { recursive: true });
+      writeFileSync(join(area, 'local-key.json'), JSON.stringify(key));
+      writeFileSync(join(area, 'local-key.seq'), '64');
+      for (const [seq, [name, context, value]] of objects.entries())
+        writeFileSync(join(area, name), storedObject({ keyId, context, seq, plain: JSON.stringify(value) }));
+    });
+    expect(await wu.texts(id)).toEqual(['as it was kept here']);
+    expect(await wu.entry(id)).toMatchObject({ remark: '老李', unread: 0 });
   });
 });
 

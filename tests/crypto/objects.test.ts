@@ -1,4 +1,4 @@
-import { randomBytes, randomInt } from 'node:crypto';
+import { createHash, randomBytes, randomInt } from 'node:crypto';
 import { sm3 } from '@corvel/gm-crypto';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { GmKeyRef } from '../../src/main/gm/key-service';
@@ -6,6 +6,7 @@ import { openWithKey, sealWithKey } from '../../src/main/gm/message-seal';
 import { decryptBytes, encryptBytes, type GmCipherContext } from '../../src/main/gm/object-core';
 import { GmIntegrityError, tweakBaseOf } from '../../src/main/gm/object-format';
 import { type Encryption, startEncryption } from './encryption';
+import { registerKey } from './stored-object';
 
 let encryption: Encryption;
 let key: GmKeyRef;
@@ -43,6 +44,16 @@ it('writes each byte of an object where others look for it', async () => {
   expect(hexOf(body.subarray(0, 4096))).toBe(hexOf(Buffer.from('hello')).padEnd(8192, '0'));
   const tail = `${hexOf(Buffer.from('CVLT'))}0500000000000000${hexOf(sm3(Buffer.from('demohello')))}`;
   expect(hexOf(body.subarray(4096))).toBe(tail.padEnd(8192, '0'));
+});
+
+it('seals to the very bytes that it always has', async () => {
+  const { ring, server, session } = encryption;
+  const { keyId, wrap } = registerKey(server, session.userId, 'a'.repeat(32));
+  const stored = { keyId, wrap: Buffer.from(wrap, 'base64url') };
+  const object = Buffer.from(await sealWithKey(ring, stored, 3, Buffer.from('hello'), 'demo'), 'base64url');
+  expect(createHash('sha256').update(object).digest('hex')).toBe(
+    '6a9511b423055795a6d97529e7d09dad36b657e75202fe897fbad3139a8f8917',
+  );
 });
 
 it.each([0, 1, 4096, 4097, 2 ** 20, 2 ** 20 + 1])('gives %i bytes back', async (length) => {

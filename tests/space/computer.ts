@@ -10,6 +10,7 @@ import { type DeclaredFunction, PARAMETERS } from '../../simulators/card/driver-
 import { withFaults } from '../../simulators/card/fault-driver';
 import { cardLevers } from '../../simulators/card/levers';
 import { simulatedDriver } from '../../simulators/card/simulated-driver';
+import { refuse, STATUS } from '../../simulators/card/statuses';
 import { volumeDriver } from '../../simulators/card/volume-driver';
 import { cardFolder } from '../../src/main/card-scope';
 import { serialChain } from '../../src/main/order/serial-chain';
@@ -50,6 +51,8 @@ export function newComputer(diskBytes = 100 * GIB) {
     const driver = withFaults(library, state, new CallLog(desk));
     const call = async ({ fn, ...args }: { fn: DeclaredFunction } & Record<string, unknown>) => {
       await step(fn);
+      // Only by force does the driver take a drive from whoever has its files open.
+      if (run.hasOpenFiles && fn === 'QCRDDismountVolume' && !args.bForce) return refuse(STATUS.fail);
       const answer = await (driver[fn] as (...args: unknown[]) => QcrdResult)(
         ...PARAMETERS[fn].map((name) => args[name]),
       );
@@ -65,6 +68,7 @@ export function newComputer(diskBytes = 100 * GIB) {
       onStep: (() => undefined) as OnStep,
       steps: [] as string[],
       waitedMs: 0,
+      hasOpenFiles: false,
       opened: [] as string[],
     };
     function step(name: string) {

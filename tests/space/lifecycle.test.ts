@@ -296,8 +296,9 @@ describe('closing', () => {
 
   it('for maintenance leaves a drive open that is in use', async () => {
     await run.build();
-    failNext('QCRDDismountVolume', 1, 1);
+    run.hasOpenFiles = true;
     expect([await run.lifecycle.closeForMaintenance(pc.serial), run.answers()]).toEqual(['busy', ['M', 'M']]);
+    run.hasOpenFiles = false;
     expect([await run.lifecycle.closeForMaintenance(pc.serial), run.answers()]).toEqual(['closed', CLOSED]);
     expect([await run.lifecycle.closeForMaintenance(pc.serial), run.calls('QCRDDismountVolume')]).toEqual([
       'closed',

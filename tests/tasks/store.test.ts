@@ -56,6 +56,15 @@ it.each(['{"format":2,"records":[]}', '{"format":1,"records":{}}', 'null'])('ref
   await expect(loaded('other')).rejects.toThrow('tasks.enc invalid');
 });
 
+it('takes a list that it can’t look for as no absent one', async () => {
+  await (await open('hidden')).save(RECORDS);
+  vi.spyOn(windowsFiles, 'stat').mockRejectedValueOnce(
+    Object.assign(new Error('no access'), { code: 'EACCES' }),
+  );
+  await expect(open('hidden')).rejects.toMatchObject({ code: 'EACCES' });
+  expect(await loaded('hidden')).toEqual(RECORDS);
+});
+
 it('sets a list aside whose key is lost for good, and not while the server can’t say so', async () => {
   await (await open('lost')).save(RECORDS);
   const lostKey = JSON.stringify({ keyId: 'f'.repeat(32), wrap: Buffer.alloc(128, 1).toString('base64url') });

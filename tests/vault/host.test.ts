@@ -432,6 +432,13 @@ describe('a replacement', () => {
     expect(statuses()).toEqual(['completed', 'completed']);
   });
 
+  it('whose outcome is unknown, and which never came about, counts as none', async () => {
+    const { id } = await desk.add('a.txt');
+    vi.spyOn(vault.host.library()!, 'serial').mockRejectedValueOnce(new Error('before the switch'));
+    expect(await replace(id, 'b.txt')).toEqual({ state: 'unknown' });
+    expect(vault.replacer.checkReplace(id).state).toBe('unchanged');
+  });
+
   it('whose outcome is unknown holds the asset until somebody has looked', async () => {
     const { id } = await desk.add('a.txt');
     vi.spyOn(vault.host.library()!, 'releaseKey').mockRejectedValueOnce(new Error('after the switch'));

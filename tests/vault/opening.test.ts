@@ -12,13 +12,15 @@ import { toWindows, windowsFiles } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { parseHeader } from '../../src/main/gm/object-format';
 import { checkDelete, deleteAsset } from '../../src/main/vault/library/asset-edits';
+import { readContent } from '../../src/main/vault/library/asset-reads';
 import { VaultClosedError, VaultReadError } from '../../src/main/vault/library/errors';
 import { createFolder } from '../../src/main/vault/library/folders';
 import { MetaStore } from '../../src/main/vault/library/meta-store';
 import { openLibrary } from '../../src/main/vault/library/open-library';
 import { keyOf } from '../../src/main/vault/library/schema';
 import { type Encryption, startEncryption } from '../crypto/encryption';
-import { barrier, filesIn, ioError, Shelf } from './shelf';
+import { registerKey, storedObject } from '../crypto/stored-object';
+import { barrier, filesIn, ioError, Shelf, sm3Of } from './shelf';
 
 const RECORD_BYTES = 8260;
 /** A status of the card driver. */
@@ -122,6 +124,54 @@ describe('a new vault', () => {
     await expect(shelf.open()).rejects.toMatchObject({ code: 'ELOOP' });
     expect(read('meta.enc')).toEqual(before);
   });
+});
+
+it('opens a vault that was made long ago, down to the content of its files', async () => {
+  const keyId = 'a'.repeat(32);
+  const key = registerKey(encryption.server, encryption.session.userId, keyId);
+  const at = '2026-01-02T03:04:05.678Z';
+  const head = { schemaVersion: 5, libraryId: 'lib-1' };
+  const asset = (assetId: string, name: string, version: number, plain: string) => ({
+    ...{ assetId, name, fileExtension: 'txt', fileKind: 'document', folderId: 'f-1', categoryId: 'c-1' },
+    ...{ tagIds: ['t-1'], provenance: { kind: 'local-file', importedAt: at } },
+    content: { version, size: plain.length, sm3: sm3Of(plain), key },
+    ...{ thumbnail: { state: 'none', version: 1 }, lifecycle: 'active', createdByOp: `imp-of-${name}` },
+    ...{ createdAt: at, updatedAt: at },
+  });
+  const meta = {
+    ...{ ...head, journalSeq: 1 },
+    folders: { 'f-1': { folderId: 'f-1', name: '合同', parentId: null, createdAt: at, updatedAt: at } },
+    assets: { 'a-01': asset('a-01', 'new', 1, 'as imported'), 'a-02': asset('a-02', 'old', 2, 'replaced') },
+    categories: { 'c-1': { id: 'c-1', name: '文档', createdAt: at } },
+    tags: { 't-1': { id: 't-1', name: '已签字', createdAt: at } },
+  };
+  const record = { op: 'folder.changed', id: 'f-1', seq: 1, at };
+  const sealed = (context: string, seq: number, plain: string) =>
+    storedObject({ keyId, context, seq, plain });
+  const files: Record<string, string | Uint8Array> = {
+    'library.json': JSON.stringify({ format: 'cvl-vault', ...head, createdAt: at, libKey: key }),
+    'meta.enc': sealed('vault-meta|lib-1', 3, JSON.stringify(meta)),
+    'journal.enc': Buffer.concat([
+      Buffer.from('00002040', 'hex'),
+      sealed('vault-journal|lib-1|1', 2, JSON.stringify(record)),
+    ]),
+    'content/01/a-01.c': sealed('asset|a-01|1', 0, 'as imported'),
+    'content/02/a-02.v2.c': sealed('asset|a-02|2', 0, 'replaced'),
+  };
+  for (const [name, bytes] of Object.entries(files)) {
+    mkdirSync(dirname(shelf.at(name)), { recursive: true });
+    writeFileSync(shelf.at(name), bytes);
+  }
+
+  const library = await shelf.open();
+  expect(folders()).toEqual(['合同']);
+  const contents = await Promise.all(['a-01', 'a-02'].map((id) => readContent(library, id, 100)));
+  expect(contents.map((content) => content.ok && String(Buffer.from(content.bytes)))).toEqual([
+    'as imported',
+    'replaced',
+  ]);
+  const check = await store().decrypt(read('journal-check.enc'), 'vault-journal-check|lib-1');
+  expect(JSON.parse(`${check}`)).toMatchObject({ bytes: RECORD_BYTES, records: 1 });
 });
 
 it.each<[string, () => unknown, string, string]>([

@@ -188,6 +188,18 @@ it('runs one chain for two presses, and lets no chain that was given up end the 
   expect(runChain).toHaveBeenCalledTimes(2);
 });
 
+it.each<[string, Awaited<ReturnType<SetupHostDeps['card']['readCard']>>]>([
+  ['another card', { kind: 'ok', cardSn: 'NEXT', activated: true, locked: false }],
+  ['no card', { kind: 'none' }],
+])('builds no space while the reader holds %s', async (_what, card) => {
+  const { host, card: reader, workspace, enterPin } = setUp();
+  await enterPin();
+  await host.activate();
+  reader.readCard.mockResolvedValueOnce(card);
+  expect(await host.buildSpace({ capacityGb: 30, drive: 'M:' })).toEqual(CARD_CHANGED);
+  expect(workspace.buildWorkspace).not.toHaveBeenCalled();
+});
+
 it('builds only the space that the user has seen, and then forgets the PIN', async () => {
   const { host, workspace, enterPin } = setUp();
   await enterPin();

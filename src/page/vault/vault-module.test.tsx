@@ -390,6 +390,19 @@ describe('replacing', () => {
     await waitFor(() => expect(onBack).toHaveBeenCalledOnce());
     expect(bridge.sent('vault.replacePicked')).toEqual([{ token: 'src-1', assetId: 'a-lake' }]);
   });
+
+  it.each([
+    ['replaced', 'assets.replace.done.title'],
+    ['unchanged', 'assets.replace.failed.title'],
+  ] as const)('tells after the check that the asset is %s', async (state, title) => {
+    await pick('jpg', {
+      'vault.replacePicked': lost,
+      'vault.checkReplace': () => ({ state, asset: {} as never }),
+    });
+    await click('vault-replace-confirm');
+    await press('assets.replace.check');
+    await sees(title);
+  });
 });
 
 describe('copies', () => {
