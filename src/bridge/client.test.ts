@@ -31,7 +31,6 @@ describe('calls', () => {
       for (const call of Object.values(family)) await (call as () => Promise<unknown>)();
     }
     const methods = requests.map((request) => request.method);
-    expect(methods).toHaveLength(155);
     expect(methods.sort()).toEqual(Object.keys(CLIENT_METHOD_ROUTES).sort());
   });
 
