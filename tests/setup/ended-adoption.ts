@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import { GIB } from '#shared/storage-sizes';
@@ -30,6 +30,8 @@ export async function endAdoptionAt(at: number): Promise<string | null> {
     writeFileSync(order, String(at));
     const activated = client.invoke('activation.activate').catch(() => undefined);
     await Promise.race([activated, client.ended]);
+    // What the client does from now on is no step of the activation.
+    rmSync(order, { force: true });
     const step = existsSync(`${order}.ended`) ? readFileSync(`${order}.ended`, 'utf8') : null;
     if (step !== null) {
       await client.ended;
