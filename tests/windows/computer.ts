@@ -123,8 +123,8 @@ export class WindowsComputer {
       const left = this.processes();
       for (const { pid } of left) process.kill(pid, 'SIGKILL');
       if (left.length > 0) throw new Error(`still running: ${left.map(({ command }) => command)}`);
+      rmSync(this.folder, { recursive: true, force: true });
     });
-    rmSync(this.folder, { recursive: true, force: true });
   }
 
   private async run(...command: string[]): Promise<void> {
