@@ -53,6 +53,8 @@ describe('finding and asking', () => {
     expect(await li.ask('conversation.search', { by: 'phone', query: '13700000000' })).toEqual(
       failed('not-found'),
     );
+    server.fault({ path: '/search/account', how: { status: 404 } });
+    expect(await search(handle)).toEqual(failed('failed'));
     const searches = watchRequests(server, 'GET', /search/);
     expect(await search(' - ')).toEqual(failed('not-found'));
     expect(searches()).toEqual([]);

@@ -1,4 +1,11 @@
-import { API_VERSION_PREFIX, isLine, isServerCode, isToken, recordOf } from '@corvel/contract';
+import {
+  API_VERSION_PREFIX,
+  isLine,
+  isServerCode,
+  isToken,
+  recordOf,
+  type ServerApiReason,
+} from '@corvel/contract';
 import { ServerApiClient, type ServerApiResult } from '../server-api/server-api-client';
 
 /** Records asked for at once. */
@@ -37,13 +44,6 @@ export abstract class ConversationApi extends ServerApiClient {
     }));
   }
 
-  /** Whether something ever arrived. Only the service itself may say no. */
-  protected lookUp<T>(path: string, parse: (answer: Fields) => T): Answer<T> {
-    return this.call('GET', path, null, false, (json) => parse(recordOf(json)), false, {
-      reasonOf: (status, code) => (isGatewayNotFound(status, code) ? 'failed' : undefined),
-    });
-  }
-
   protected post<T>(path: string, body: object, parse: (answer: Fields) => T): Answer<T> {
     return this.call('POST', path, body, false, (json) => parse(recordOf(json)));
   }
@@ -59,11 +59,11 @@ export abstract class ConversationApi extends ServerApiClient {
       reasonOf: (status) => (status === 502 || status === 504 ? 'unknown' : undefined),
     });
   }
-}
 
-/** A 404 without a code doesn't come from the service, and says nothing of what was asked for. */
-export function isGatewayNotFound(status: number, code: unknown): boolean {
-  return status === 404 && !isServerCode(code);
+  /** A 404 without a code doesn't come from the service, and says nothing of what was asked for. */
+  protected override reasonOf(status: number, code: unknown): ServerApiReason {
+    return status === 404 && !isServerCode(code) ? 'failed' : super.reasonOf(status, code);
+  }
 }
 
 /** A path of the service, with its values percent-encoded. */

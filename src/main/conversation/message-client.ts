@@ -1,4 +1,4 @@
-import { answerField, isCount, isToken, recordOf, type ServerApiReason } from '@corvel/contract';
+import { answerField, isCount, isToken, recordOf } from '@corvel/contract';
 import type { MessageKind } from '#shared/conversation';
 import { MIB } from '#shared/storage-sizes';
 import {
@@ -6,7 +6,6 @@ import {
   api,
   ConversationApi,
   type Fields,
-  isGatewayNotFound,
   listOf,
   PAGE_LIMIT,
   type SyncPage,
@@ -154,10 +153,6 @@ export class MessageClient extends ConversationApi {
       state: tokenOrNull(state) ?? 'unknown',
       uploadedChunks: (uploadedChunks as unknown[]).filter(isCount),
     }));
-  }
-
-  protected override reasonOf(status: number, code: unknown): ServerApiReason {
-    return isGatewayNotFound(status, code) ? 'failed' : super.reasonOf(status, code);
   }
 
   /** What its sender has chosen is read leniently: one odd message must not cost the whole page. */

@@ -75,7 +75,7 @@ export class RelationshipClient extends ConversationApi {
   }
 
   checkRequest(idempotencyKey: string): Answer<{ state: string; relationship: RelationshipView }> {
-    return this.lookUp(api`/relationships/requests/by-key/${idempotencyKey}`, (answer) => ({
+    return this.read(api`/relationships/requests/by-key/${idempotencyKey}`, (answer) => ({
       state: answerField(answer.request, 'state', isToken),
       relationship: relationshipIn(answer),
     }));
