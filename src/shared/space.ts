@@ -30,7 +30,8 @@ export type SpaceStatus =
   | { kind: 'open-failed' }
   | { kind: 'open-unknown' }
   | { kind: 'not-open' }
-  | { kind: 'pin-required'; afterSleep?: true };
+  /** `newPinDue`: a reset has left the card with the factory PIN, and no other may be asked for. */
+  | { kind: 'pin-required'; afterSleep?: true; newPinDue?: true };
 
 export type SpaceStatusKind = SpaceStatus['kind'];
 

@@ -156,15 +156,13 @@ it('changes the PIN', async () => {
   expect(await ask(client, 'space.verifyPin', { pin: PIN })).toMatchObject({ reason: 'wrong' });
 });
 
-it('replaces a forgotten PIN, and leads whoever opens the drive too early back to the new one', async () => {
+it('replaces a forgotten PIN, and leads whoever goes to the drive too early back to the new one', async () => {
   await proveOwner('rpin');
   await focused('rpin-next');
   await press('nav-workspace');
-  await page.getByRole('button', { name: lookup('space.action.open') }).press('Enter');
-  const dialog = page.getByTestId('pin-verify-dialog');
-  await dialog.getByText(lookup('settings.rpin.forced.body')).waitFor();
-  expect(await dialog.locator('input').count()).toBe(0);
-  await dialog.getByRole('button', { name: lookup('settings.rpin.forced.title') }).press('Enter');
+  const drive = page.getByTestId('space-page');
+  await drive.getByText(lookup('settings.rpin.forced.body')).waitFor();
+  await drive.getByRole('button', { name: lookup('settings.rpin.forced.title') }).press('Enter');
   await shown('rpin-next');
   await tabTo(page, 'rpin-next');
   await enter(THIRD_PIN, THIRD_PIN);

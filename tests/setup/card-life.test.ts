@@ -35,6 +35,7 @@ const letter = () => readFileSync(join(client.drives.folder('M')!, 'letter.txt')
 async function resetPin(pin: string): Promise<void> {
   expect(await ask(client, 'settings.resetPinSms')).toMatchObject(OK);
   expect(await ask(client, 'settings.resetPin', { smsCode: smsCode(), password: PASSWORD })).toEqual(OK);
+  expect(await ask(client, 'space.recheckStatus')).toEqual({ kind: 'pin-required', newPinDue: true });
   expect(await ask(client, 'settings.completeResetPin', { pin })).toEqual(OK);
 }
 

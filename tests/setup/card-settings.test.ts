@@ -125,6 +125,29 @@ describe('a forgotten PIN', () => {
     expect(owner.onCard).toMatchObject({ pin: NEW_PIN, tries: 6 });
   });
 
+  it('is known over a restart to await a new one, until the card may have that', async () => {
+    const owner = await Owner.inService(server);
+    const isNewPinDue = async () => (await owner.host.inspect()).newPinDue === true;
+    const resetAndRestart = async () => {
+      await owner.host.resetPinSms();
+      expect(await owner.host.resetPin(server.smsCode(owner.phone)!, PASSWORD)).toEqual(OK);
+      owner.restart();
+      expect(await isNewPinDue()).toBe(true);
+    };
+    await resetAndRestart();
+    server.fault({ path: '/pin-reset/forced-modify/complete', how: 'cut-before' });
+    expect(await owner.host.completeResetPin(NEW_PIN)).toEqual(refused('unreachable'));
+    expect(await isNewPinDue()).toBe(true);
+    owner.restart();
+    expect(await isNewPinDue()).toBe(false);
+
+    await resetAndRestart();
+    // On another computer.
+    owner.card.putIntoService(PIN);
+    expect(await owner.host.completeResetPin(NEW_PIN)).toEqual(refused('failed'));
+    expect([await isNewPinDue(), owner.onCard.tries]).toEqual([false, 5]);
+  });
+
   it('touches no card that is put in while the service is asked', async () => {
     const owner = await Owner.inService(server);
     const { host, card } = owner;

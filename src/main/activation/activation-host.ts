@@ -31,6 +31,8 @@ export interface DetectInspection {
   result: ActivationDetectResult;
   /** Of the card that was classified. */
   cardSn?: string;
+  /** A reset has left it with the factory PIN. */
+  newPinDue?: boolean;
 }
 
 export type CardPinCheck =

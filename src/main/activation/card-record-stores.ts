@@ -30,7 +30,7 @@ interface StoredForm<Entry> {
  * storage, or with a disk in trouble, the records last as long as the program.
  */
 class SealedCardRecords<Entry extends { cardId: string }> {
-  private readonly entries: Map<string, Entry>;
+  protected readonly entries: Map<string, Entry>;
   private readonly files: RecordFiles;
   private readonly writes: boolean;
 
@@ -121,9 +121,25 @@ export class PersistentActivationIntentStore
   }
 }
 
+/** Cards that a reset has left with the factory PIN, until somebody begins to give them another. */
+export class PersistentPinResetStore extends SealedCardRecords<{ cardId: string; cardSn: string }> {
+  constructor(options: SealedFileOptions) {
+    super(options, {
+      idField: 'cardSn',
+      write: (entry) => entry,
+      read: (element) => element as { cardId: string; cardSn: string },
+    });
+  }
+
+  holds(cardSn: string): boolean {
+    return [...this.entries.values()].some((entry) => entry.cardSn === cardSn);
+  }
+}
+
 export interface CardRecordStores {
   journalStore: BindJournalStore;
   intentStore: ActivationIntentStore;
+  pinResets: PersistentPinResetStore;
 }
 
 export function createCardRecordStores(userDataDir: string, codec: ProtectedStorageCodec): CardRecordStores {
@@ -131,5 +147,6 @@ export function createCardRecordStores(userDataDir: string, codec: ProtectedStor
   return {
     journalStore: new PersistentBindJournalStore(file('f44-bind-journal.enc')),
     intentStore: new PersistentActivationIntentStore(file('f42-activation-intents.enc')),
+    pinResets: new PersistentPinResetStore(file('f45-pin-resets.enc')),
   };
 }

@@ -3,13 +3,16 @@ import { CARD_PIN_RE } from '#shared/card-pin';
 import type { PinChangeResult, PinResetResult, PinResetSmsResult } from '#shared/settings';
 import { serialChain } from '../order/serial-chain';
 import type { CardSettings } from './activation-host';
+import type { PersistentPinResetStore } from './card-record-stores';
 import type { CardSteps } from './card-steps';
+import { errorCodeOf } from './error-code';
 import { fewTriesLeft, isAcceptableNewPin } from './pin-rules';
 import { resetFailure } from './settings-failures';
 
 export interface PinSettingsDeps {
   card: CardSteps;
   reset: Pick<CardPinResetClient, 'requestResetSmsCode' | 'resetPin' | 'completeForcedModify'>;
+  pinResets: Pick<PersistentPinResetStore, 'put' | 'clear' | 'holds'>;
   /** The service's id of a card. */
   cardIdOf(cardSn: string): Promise<string | null>;
   passwordProof(password: string): Promise<string>;
@@ -18,17 +21,20 @@ export interface PinSettingsDeps {
 const NOT_READY = { ok: false, reason: 'not-ready' } as const;
 
 /** Changing a PIN that the user knows, and resetting one that is forgotten: SMS code and password, then a new PIN. */
-export function pinSettings({
-  card,
-  reset,
-  cardIdOf,
-  passwordProof,
-}: PinSettingsDeps): Pick<CardSettings, 'changePin' | 'resetPinSms' | 'resetPin' | 'completeResetPin'> {
+export function pinSettings({ card, reset, pinResets, cardIdOf, passwordProof }: PinSettingsDeps): Pick<
+  CardSettings,
+  'changePin' | 'resetPinSms' | 'resetPin' | 'completeResetPin'
+> & {
+  /** It has the factory PIN since a reset. */
+  awaitsNewPin(cardSn: string): boolean;
+} {
   let resetChallenge: { cardId: string; smsChallengeId: string } | null = null;
-  /** The card that carries the factory PIN now, and waits for a new one. */
+  /** The card whose new PIN was begun and isn't known to be done. */
   let forcedPending: string | null = null;
   /** Beside the first, a second press would offer the card a PIN that it no longer has. */
   const inTurn = serialChain();
+
+  const awaitsNewPin = (cardSn: string) => cardSn === forcedPending || pinResets.holds(cardSn);
 
   /** The inserted card, if it is the account's. */
   async function presentCard(): Promise<{ cardSn: string; cardId: string } | null> {
@@ -76,23 +82,33 @@ export function pinSettings({
     if (!(await card.isInserted(present.cardSn))) return NOT_READY;
     await reset.resetPin(cardId, smsChallengeId, smsCode, proof);
     resetChallenge = null;
-    forcedPending = cardId;
+    pinResets.put(present);
     return { ok: true };
   }
 
   async function setNewPin(newPin: string): Promise<PinResetResult> {
     if (!isAcceptableNewPin(newPin)) return { ok: false, reason: 'pin-invalid' };
-    const cardId = forcedPending;
-    if (cardId === null) return NOT_READY;
     const present = await presentCard();
-    if (present?.cardId !== cardId || !(await card.isInserted(present.cardSn))) return NOT_READY;
+    if (present === null || !awaitsNewPin(present.cardSn) || !(await card.isInserted(present.cardSn)))
+      return NOT_READY;
+    const { cardSn, cardId } = present;
     await card.logout();
-    await reset.completeForcedModify(cardId, newPin);
+    forcedPending = cardSn;
+    // The card may have the new PIN from now on, and after a restart its owner must be able to enter it.
+    pinResets.clear(cardId);
+    try {
+      await reset.completeForcedModify(cardId, newPin);
+    } catch (error) {
+      // It has been given a PIN elsewhere.
+      if (errorCodeOf(error) === 'F45_RESET_CHALLENGE_FAILED') forcedPending = null;
+      throw error;
+    }
     forcedPending = null;
     return { ok: true };
   }
 
   return {
+    awaitsNewPin,
     async changePin(cardSn, currentPin, newPin) {
       if (!CARD_PIN_RE.test(currentPin) || !isAcceptableNewPin(newPin) || newPin === currentPin) {
         return { ok: false, reason: 'failed' };

@@ -94,8 +94,20 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
     computerLabel: wiring.computerName,
   });
 
+  const pins = pinSettings({
+    card,
+    reset: new CardPinResetClient({ transport, session, card: card.pins }),
+    pinResets: wiring.stores.pinResets,
+    cardIdOf,
+    passwordProof: (password) => account.requestPasswordReauth(password, 'pin-reset'),
+  });
+
   return {
-    inspect: () => setup.inspect(),
+    inspect: async () => {
+      const found = await setup.inspect();
+      const newPinDue = found.cardSn !== undefined && pins.awaitsNewPin(found.cardSn);
+      return newPinDue ? { ...found, newPinDue } : found;
+    },
     verifyPinForSpace: (cardSn, pin) => card.verifyPin(cardSn, pin),
     signInCard: (cardSn, data) => card.signInCard(cardSn, data),
     ownCardId: async (cardSn) => {
@@ -118,12 +130,7 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
     ...steps,
 
     ...computers({ card, pcBinding, cardIdOf, accountDeviceId: () => session()?.accountDeviceId ?? null }),
-    ...pinSettings({
-      card,
-      reset: new CardPinResetClient({ transport, session, card: card.pins }),
-      cardIdOf,
-      passwordProof: (password) => account.requestPasswordReauth(password, 'pin-reset'),
-    }),
+    ...pins,
     ...lossSettings({
       loss,
       boundCardId: async () =>

@@ -311,13 +311,13 @@ export class SpaceHost implements SpacePort {
   }
 
   private startInspection(serial: string): void {
-    const done = this.inspect().then(({ result, cardSn = serial }) => {
+    const done = this.inspect().then(({ result, cardSn = serial, newPinDue }) => {
       if (this.inspecting?.done !== done) return;
       this.inspecting = null;
       // Nobody loses the drive they work in over a lost request.
       const isOutlasted = isUnanswered(result) && this.status().kind === 'open';
       if (!isOutlasted && this.presence().serial === serial && cardSn === serial)
-        this.inspection = { serial, result };
+        this.inspection = { serial, result, newPinDue };
       this.publishIfChanged();
     });
     this.inspecting = { serial, done };

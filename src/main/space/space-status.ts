@@ -8,6 +8,7 @@ import type { SpaceLocation } from '../user-files/import-source';
 export interface SpaceInspection {
   serial: string;
   result: ActivationDetectResult;
+  newPinDue?: boolean;
 }
 
 /** The PIN was right; `pc` says whether this computer was bound to the card then. */
@@ -71,9 +72,9 @@ export function deriveSpaceStatus(
 ): SpaceStatus {
   const decided = fromPresence(presence, context);
   if (decided) return decided;
-  return inspection?.serial === presence.serial
-    ? fromDetect(inspection.result, context)
-    : { kind: 'checking' };
+  if (inspection?.serial !== presence.serial) return { kind: 'checking' };
+  const status = fromDetect(inspection.result, context);
+  return status.kind === 'pin-required' && inspection.newPinDue ? { ...status, newPinDue: true } : status;
 }
 
 /** Card or service gave no answer, which is no verdict on the card. */

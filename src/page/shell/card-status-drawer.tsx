@@ -40,6 +40,17 @@ export function CardStatusDrawer() {
     if (role === 'ready') setNewPinDue(false);
   }, [role]);
 
+  // Known from the card's last look, also after a restart.
+  const newPinDue = useAtomSelector(
+    atoms.get('space.status'),
+    (status) => status.kind === 'pin-required' && status.newPinDue === true,
+  );
+  useEffect(() => {
+    if (!newPinDue) return;
+    setNewPinDue(true);
+    return () => setNewPinDue(false);
+  }, [newPinDue]);
+
   const close = () => applyDrawerCommand({ kind: 'close' }, { drawerAtom });
 
   function goToSettings(item: string) {

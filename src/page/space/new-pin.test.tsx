@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { lookup } from '@corvel/i18n';
-import { cleanup, screen } from '@testing-library/react';
+import { act, cleanup, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ComponentType } from 'react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -33,16 +33,42 @@ it.each<[string, ComponentType]>([
     'space.status': () => PIN_REQUIRED,
     'vault.status': () => PIN_REQUIRED,
     'conversation.status': () => PIN_REQUIRED,
-    'space.open': () => ({ needsPin: true, status: PIN_REQUIRED }),
   });
-  expect(screen.queryByText(lookup('settings.hw.verify-pin'))).toBeNull();
-  const open = screen.queryByRole('button', { name: lookup('space.action.open') });
-  if (open) await userEvent.click(open);
+  for (const request of ['settings.hw.verify-pin', 'settings.hw.pin-required'] as const)
+    expect(screen.queryByText(lookup(request))).toBeNull();
   await userEvent.click(
     await screen.findByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
   );
   expect(document.querySelector('input')).toBeNull();
   expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
+});
+
+it('takes the field from a request for the PIN that is open already', async () => {
+  setNewPinDue(false);
+  const { module } = await showScreen(<SpacePage />, {
+    'space.status': () => PIN_REQUIRED,
+    'space.open': () => ({ needsPin: true, status: PIN_REQUIRED }),
+  });
+  await userEvent.click(screen.getByRole('button', { name: lookup('space.action.open') }));
+  expect(document.querySelector('input')).toBeTruthy();
+  act(() => setNewPinDue(true));
+  expect(document.querySelector('input')).toBeNull();
+  const dialog = within(screen.getByTestId('pin-verify-dialog'));
+  await userEvent.click(
+    dialog.getByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
+  );
+  expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
+});
+
+it('learns from the status that a new PIN is due, for as long as that says so', async () => {
+  setNewPinDue(false);
+  const { send } = await showScreen(<CardStatusDrawer />, {
+    'space.status': () => ({ ...PIN_REQUIRED, newPinDue: true }),
+  });
+  const verifyPin = () => screen.queryByText(lookup('drawer.card-status.action.verify-pin'));
+  expect(verifyPin()).toBeNull();
+  await send('host.space.status', PIN_REQUIRED);
+  expect(verifyPin()).toBeTruthy();
 });
 
 it('asks for the PIN again once the card has had one, be it in setup', async () => {

@@ -16,6 +16,7 @@ import { useArrival } from '../lib/use-arrival';
 import { EngineCard } from './engine-card';
 import type { SpaceGrowTaskAlert } from './growth';
 import { GrowthAlert } from './growth-alert';
+import { PinRequest } from './new-pin';
 import { PropertiesCard } from './properties-card';
 import { SPACE_ACTION_KEYS } from './space-actions';
 import './space-status-view.css';
@@ -50,6 +51,7 @@ export function SpaceStatusView({
   const { tone, busy, action: offered } = SPACE_STATE_PRESENTATION[state];
   const { title, desc } = SPACE_STATE_TEXTS[state];
   const action = growth && offered === 'open' ? null : offered;
+  const icon = <WorkspaceModuleIcon size={56} />;
   const notice = view.notice && NOTICES[view.notice];
 
   return (
@@ -67,40 +69,42 @@ export function SpaceStatusView({
           </Alert>
         )}
         {growth && <GrowthAlert alert={growth} onViewTask={onViewTask} />}
-        <StatusCard
-          state={state}
-          tone={tone}
-          icon={<WorkspaceModuleIcon size={56} />}
-          mark={
-            busy ? (
-              <span className="cvl-space__busy" data-testid="space-state-busy">
-                <CircularProgress size={24} />
-              </span>
-            ) : (
-              state === 'open' && <CheckCircleIcon data-testid="space-state-check" />
-            )
-          }
-          title={lookup(title)}
-          description={lookup(desc)}
-          action={
-            action
-              ? {
-                  label: lookup(SPACE_ACTION_KEYS[action]),
-                  loading: actionBusy,
-                  onClick: () => onAction?.(action),
-                }
-              : undefined
-          }
-        >
-          {action === 'open' &&
-            (explorerFailed ? (
-              <p key="failed" className="cvl-space__hint" data-tone="error" role="alert">
-                {lookup('space.error.explorer')}
-              </p>
-            ) : (
-              <p className="cvl-space__hint">{lookup('space.action.open-hint')}</p>
-            ))}
-        </StatusCard>
+        <PinRequest asks={state.startsWith('pin-required')} icon={icon}>
+          <StatusCard
+            state={state}
+            tone={tone}
+            icon={icon}
+            mark={
+              busy ? (
+                <span className="cvl-space__busy" data-testid="space-state-busy">
+                  <CircularProgress size={24} />
+                </span>
+              ) : (
+                state === 'open' && <CheckCircleIcon data-testid="space-state-check" />
+              )
+            }
+            title={lookup(title)}
+            description={lookup(desc)}
+            action={
+              action
+                ? {
+                    label: lookup(SPACE_ACTION_KEYS[action]),
+                    loading: actionBusy,
+                    onClick: () => onAction?.(action),
+                  }
+                : undefined
+            }
+          >
+            {action === 'open' &&
+              (explorerFailed ? (
+                <p key="failed" className="cvl-space__hint" data-tone="error" role="alert">
+                  {lookup('space.error.explorer')}
+                </p>
+              ) : (
+                <p className="cvl-space__hint">{lookup('space.action.open-hint')}</p>
+              ))}
+          </StatusCard>
+        </PinRequest>
         <div className="cvl-space__cards">
           <EngineCard facts={view.facts} />
           <PropertiesCard view={view} onOpenCapacity={onOpenCapacity} />

@@ -75,8 +75,8 @@ export const openDataRecovery = (): void => change({ dataRecoveryOpen: true });
 export const closeDataRecovery = (): void => change({ dataRecoveryOpen: false });
 
 /**
- * A reset has given the card the factory PIN, and no other has been set or accepted since. The card's status doesn't
- * tell, and each old PIN that is tried meanwhile brings the lock nearer.
+ * A reset has given the card the factory PIN, and no other has been set or accepted since. Each old PIN that is tried
+ * meanwhile brings the lock nearer. The card's status tells too, from its next look on.
  */
 export function setNewPinDue(due: boolean): void {
   if (due !== uiSignals.newPinDue) change({ newPinDue: due });

@@ -57,6 +57,8 @@ export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowPro
   }
 
   async function setPin(pin: string) {
+    // Its error stays in view, also once the card turns out to have been given a PIN elsewhere.
+    onPhase('forced');
     if (!(await run(() => settings.completeResetPin({ pin })))) return;
     setNewPinDue(false);
     onPhase('success');
