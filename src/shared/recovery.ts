@@ -34,8 +34,11 @@ export type RecoveryCardAccess = 'verified' | 'pin-required' | 'blocked';
 export type RecoveryEntryResult =
   | { state: 'unknown' }
   | { state: 'apply' }
-  /** The replacement card is in service, and the data waits to be verified. */
-  | { state: 'verify'; access: RecoveryCardAccess };
+  /**
+   * The replacement card is in service, and the data waits to be verified. "pending": until then the card can't read
+   * all of it.
+   */
+  | { state: 'verify'; access: RecoveryCardAccess; materials?: 'pending' };
 
 /** In the order in which they are verified. */
 export const RECOVERY_AREAS = ['space', 'vault', 'conversation', 'cloud'] as const;

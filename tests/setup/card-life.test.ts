@@ -167,7 +167,11 @@ it('moves to a replacement card, and refuses the old one as retired', async () =
   client.card.swap();
   await spaceStatusIs(client, { kind: 'pin-required' });
   await resetPin(PIN);
-  expect(await ask(client, 'recovery.entry')).toEqual({ state: 'verify', access: 'pin-required' });
+  expect(await ask(client, 'recovery.entry')).toEqual({
+    state: 'verify',
+    access: 'pin-required',
+    materials: 'pending',
+  });
   expect(await ask(client, 'recovery.verify')).toEqual({ state: 'not-ready' });
   await verifyPin(client);
   expect(await ask(client, 'recovery.verify')).toMatchObject({

@@ -70,6 +70,13 @@ it.each<['recovery.sendSms' | 'recovery.current' | 'recovery.entry', Response, o
   [
     'recovery.entry',
     Response.json({ case: { ...CASE, state: 'rewrapping' } }),
+    { state: 'verify', access: 'pin-required', materials: 'pending' },
+  ],
+  [
+    'recovery.entry',
+    Response.json({
+      case: { ...CASE, state: 'rewrapping', rewrap: { total: 1, done: 1, failed: 0 } },
+    }),
     { state: 'verify', access: 'pin-required' },
   ],
 ])("reads the service's answer to %s, row %#", async (method, answer, told) => {

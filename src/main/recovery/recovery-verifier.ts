@@ -31,9 +31,9 @@ export class RecoveryVerifier {
   async entry(): Promise<RecoveryEntryResult> {
     const current = await this.deps.client.currentCase();
     if (!current.ok) return { state: 'unknown' };
-    return awaitsVerification(current.value)
-      ? { state: 'verify', access: this.deps.access().kind }
-      : { state: 'apply' };
+    if (current.value === null || !awaitsVerification(current.value)) return { state: 'apply' };
+    const access = this.deps.access().kind;
+    return { state: 'verify', access, ...(!materialsReady(current.value) && { materials: 'pending' }) };
   }
 
   readonly verify = singleFlight(() => this.run());

@@ -6,9 +6,11 @@ import { afterEach, expect, it } from 'vitest';
 import type { AccountStateView } from '#shared/account';
 import type { SpaceStatus } from '#shared/space';
 import {
+  closeDataRecovery,
   dismissActivationWizard,
   resetActivationSignals,
   useActivationWizardOpen,
+  useDataRecoveryOpen,
   useSetupNeed,
 } from '../kit';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
@@ -20,6 +22,7 @@ afterEach(async () => {
   cleanup();
   await runtime.destroy();
   resetActivationSignals();
+  closeDataRecovery();
 });
 
 type AccountCard = NonNullable<Answers['settings.accountCard']>;
@@ -31,8 +34,8 @@ async function settled(change: () => void): Promise<void> {
   await act(() => new Promise((resolve) => setTimeout(resolve)));
 }
 
-function watch(accountCard: AccountCard) {
-  new BridgeStandIn({ 'settings.accountCard': accountCard }).install();
+function watch(accountCard: AccountCard, answers: Answers = {}) {
+  new BridgeStandIn({ 'settings.accountCard': accountCard, ...answers }).install();
   runtime = createClientRuntime();
   const { result } = renderHook(
     () => {
@@ -88,4 +91,24 @@ it('drops the service’s answer once the card has spoken', async () => {
   await space({ kind: 'open', drive: 'M:', capacity: null });
   await settled(() => answer({ kind: 'none' }));
   expect(result.current).toEqual([null, false]);
+});
+
+it('leads back to the check of the data, after the wizard and once for each sign-in', async () => {
+  const { account, space } = watch(noCard, {
+    'recovery.entry': () => ({ state: 'verify', access: 'pin-required', materials: 'pending' }),
+  });
+  const { result: checkOpen } = renderHook(useDataRecoveryOpen);
+  await space({ kind: 'needs-setup', reason: 'space' });
+  await account('Authenticated');
+  await space({ kind: 'pin-required' });
+  expect(checkOpen.current).toBe(false);
+  await settled(dismissActivationWizard);
+  expect(checkOpen.current).toBe(true);
+  await settled(closeDataRecovery);
+  await space({ kind: 'no-card' });
+  await space({ kind: 'pin-required' });
+  expect(checkOpen.current).toBe(false);
+  await account('Unauthenticated');
+  await account('Authenticated');
+  expect(checkOpen.current).toBe(true);
 });

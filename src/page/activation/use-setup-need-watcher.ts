@@ -1,12 +1,14 @@
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { SpaceStatus } from '#shared/space';
 import {
   autoOpenActivationWizard,
+  openDataRecovery,
   resetActivationSignals,
   type SetupNeed,
   setSetupNeed,
   useActivationWizardGeneration,
+  useActivationWizardOpen,
 } from '../kit';
 
 /** "no-card", "checking": the card says nothing yet, and the service is asked whether the account has one. */
@@ -39,6 +41,26 @@ export function useSetupNeedWatcher(): void {
       latest = false;
     };
   }, [signedIn, need, dismissals]);
+
+  const wizardOpen = useActivationWizardOpen();
+  useWayToDataCheck(signedIn, need === null && !wizardOpen);
+}
+
+/**
+ * The check of its data is what lets a replacement card read the earlier one's vault and conversations. Whoever didn't
+ * get that far is led to it, once after a sign-in.
+ */
+function useWayToDataCheck(signedIn: boolean, isSetUp: boolean): void {
+  const looked = useRef(false);
+  useEffect(() => {
+    if (!signedIn) looked.current = false;
+    if (!signedIn || !isSetUp || looked.current) return;
+    looked.current = true;
+    cvlClient.recovery.entry().then(
+      (entry) => entry.state === 'verify' && entry.materials === 'pending' && openDataRecovery(),
+      () => undefined,
+    );
+  }, [signedIn, isSetUp]);
 }
 
 function apply(need: SetupNeed | null): void {
