@@ -525,10 +525,15 @@ describe('an export', () => {
     ]);
   });
 
-  it('says so when no job can be recorded', async () => {
-    const token = await target((await desk.add('a.txt')).id, 'b.txt');
+  it('says so when no job can be recorded, as a replacement does', async () => {
+    const { id: assetId } = await desk.add('a.txt');
+    const token = await target(assetId, 'b.txt');
+    const newer = await desk.pick('c.txt');
     vi.spyOn(desk.jobList.store, 'save').mockRejectedValue(new Error('disk full'));
-    expect(await vault.exporter.exportPicked(token)).toEqual(failed('io-failed'));
+    expect([
+      await vault.exporter.exportPicked(token),
+      await vault.replacer.replacePicked({ assetId, token: newer }),
+    ]).toEqual(['io-failed', 'io-failed'].map(failed));
   });
 
   it('tells a content that is gone', async () => {

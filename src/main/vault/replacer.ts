@@ -58,6 +58,7 @@ export class VaultReplacer {
     const intent: VaultReplaceIntent = { ...confirmed.file, serial, opId, token, assetId, fromVersion };
     const name = fileNameOf(before.name, before.fileExtension);
     const job = await runToItsEnd(this.deps, { kind: 'vault-replace', name, intent });
+    if (job === 'refused' && !(await vault.hasClosed(library))) return failed('io-failed');
     if (job === 'refused' || job === 'gone') return { state: 'interrupted' };
     switch (job.status) {
       case 'completed': {
