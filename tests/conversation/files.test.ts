@@ -355,6 +355,20 @@ describe('saving', () => {
     await eventually(() => expect(beside(path)).toEqual([]));
   });
 
+  it('is judged once its drive is open again, whichever letter that has got', async () => {
+    await receive();
+    const path = wu.newPath();
+    wu.run.levers.drive = driveOf(path);
+    const link = vi.spyOn(windowsFiles, 'link').mockReturnValue(new Promise(() => {}));
+    void wu.save(id, 1, path).catch(() => undefined);
+    await eventually(() => expect(link).toHaveBeenCalled());
+    await wu.restart();
+    wu.run.levers.drive = null;
+    expect(await wu.press('check-result')).toMatch(/^unknown/);
+    wu.run.levers.drive = 'Q:';
+    expect(await wu.press('check-result')).toMatch(/^needs-action/);
+  });
+
   it("saves without hard links, and takes no stranger's empty file for its own", async () => {
     const { bytes } = await receive(10);
     const refusal = Object.assign(new Error('not permitted'), { code: 'EPERM' });

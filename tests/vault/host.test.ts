@@ -601,7 +601,10 @@ describe('a copy on the drive', () => {
     },
   );
 
-  it('that was made just before the drive closed is found once that is open again', async () => {
+  it.each([
+    ['M:', 'completed'],
+    ['N:', 'needs-action'],
+  ] as const)('made as the drive closed is judged once that opens as %s', async (drive, status) => {
     const { id } = await desk.add('a.txt');
     const { store, scope } = desk.jobList;
     const { save } = store;
@@ -620,8 +623,8 @@ describe('a copy on the drive', () => {
     desk.mount = null;
     expect(await check()).toMatchObject({ status: 'unknown', reason: 'tasks.reason.space-closed' });
     renameSync(away, desk.drive);
-    desk.mount = 'M:';
-    expect(await check()).toMatchObject({ status: 'completed' });
+    desk.mount = drive;
+    expect(await check()).toMatchObject({ status });
   });
 
   it('is never opened when it could run', async () => {

@@ -173,7 +173,11 @@ async function fetchCipher(
 async function savedAlready(deps: FileJobDeps, { intent, checkpoint }: Context): Promise<TaskCheckResult> {
   const { target } = intent;
   if (target.kind === 'vault') return IMPORT_CHECKS[(await deps.assets.checkImport(target.opId)).state];
-  if (!isDriveThere(deps, target)) return checkpoint?.placing ? 'unknown' : 'not-done';
+  if (!isDriveThere(deps, target)) {
+    // A drive that has got another letter keeps it: the job would stay unknown for good.
+    const mayComeBack = [null, 'uncertain'].includes(deps.spaceMount());
+    return checkpoint?.placing && mayComeBack ? 'unknown' : 'not-done';
+  }
   const stamp = await stampOf(target.destPath);
   if (!stamp) return 'not-done';
   const desk = await deps.messages.mailboxes.desk();

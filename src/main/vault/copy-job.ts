@@ -106,8 +106,11 @@ export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
     },
     checkResult: async ({ intent }) => {
       const { state } = await checkTarget(deps, intent);
-      if (state === 'not-ready') return isDriveGone(deps, intent) ? UNKNOWN_WHILE_CLOSED : 'unknown';
-      return state === 'completed' ? 'completed' : 'not-done';
+      if (state !== 'not-ready') return state === 'completed' ? 'completed' : 'not-done';
+      if (!isDriveGone(deps, intent)) return 'unknown';
+      // A drive that has got another letter keeps it: the job would stay unknown for good.
+      const mayComeBack = [null, 'uncertain'].includes(deps.spaceMount());
+      return mayComeBack ? UNKNOWN_WHILE_CLOSED : 'not-done';
     },
     onLoaded: async (context) => {
       const removed = removeOnceReachable(context);
