@@ -129,7 +129,6 @@ class FileSend {
     else await this.createKey();
     const stop = (await this.encrypt()) ?? (await this.upload());
     if (stop) return stop;
-    // A resumed job must be on disk as running before its message leaves, or a restart would call it unsent.
     await this.save({ completed: true });
     return stopOutcome(this.context, 'tasks.reason.paused-uploading');
   }
