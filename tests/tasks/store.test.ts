@@ -2,6 +2,7 @@ import { EventBridge } from '@corvel/shell-host';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { TaskKind } from '#shared/tasks';
+import { cardFolder } from '../../src/main/card-scope';
 import { LocalSealer } from '../../src/main/gm/local-sealer';
 import { verifiedCardKeys } from '../../src/main/gm/verified-card-keys';
 import { executorOf } from '../../src/main/task/task-executor';
@@ -128,6 +129,20 @@ async function signedIn(installation: string) {
   };
   return { service, sync, user, ring, refreshSpace, complete };
 }
+
+it('tells that jobs may be missing when their list was set aside, and takes new ones', async () => {
+  const before = await signedIn('set-aside');
+  await before.complete('vault-preview');
+  await before.service.writesEnded();
+  const path = taskStorePath(cardFolder(encryption.path('set-aside'), 'tasks', 'serial'));
+  await windowsFiles.writeFile(path, 'damaged');
+
+  const { service, complete } = await signedIn('set-aside');
+  expect(service.snapshot()).toMatchObject({ partial: true, tasks: [] });
+  await complete('vault-preview');
+  await service.writesEnded();
+  expect((await signedIn('set-aside')).service.snapshot()).toMatchObject({ partial: false, tasks: [{}] });
+});
 
 it('has the drive’s status read once for each finished job that wrote to it', async () => {
   const { service, sync, refreshSpace, complete } = await signedIn('writers');

@@ -42,6 +42,8 @@ export interface TaskPersistence {
   load(): Promise<readonly TaskRecord[]>;
   /** The whole list. A record that hasn't changed since the last call is the same frozen object. */
   save(records: readonly TaskRecord[]): Promise<void>;
+  /** Earlier records are out of reach for good. */
+  isPartial?: boolean;
 }
 
 /** One signed-in account with one verified card. */
@@ -111,7 +113,7 @@ export class TaskService implements TaskCenter {
     const { list, version } = this;
     if (!list) return { kind: this.loading ? 'loading' : 'restricted', version };
     const tasks = this.jobs().map((job) => this.viewOf(job));
-    return { kind: 'ready', version, tasks, partial: list.persistence === null };
+    return { kind: 'ready', version, tasks, partial: list.persistence?.isPartial ?? !list.persistence };
   }
 
   view(id: string): TaskView | null {

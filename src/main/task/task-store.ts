@@ -80,7 +80,7 @@ export async function openTaskStore(
           `[tasks] ${isLost ? '本机任务记录的密钥已失效' : '本机任务记录已损坏'} · 原目录改名保留 · 新建`,
         );
         await windowsFiles.rename(folder, `${folder}.unreadable-${Date.now()}`);
-        return open();
+        return { ...(await open()), isPartial: true };
       });
   if (await isThere(taskStorePath(folder))) return openOrRenew();
 
