@@ -3,7 +3,14 @@ import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { sm2Encrypt } from '@corvel/gm-crypto';
-import { driveEntry, driveExists, mapDrive, toWindows, unmapDrive } from '@corvel/windows-files';
+import {
+  driveEntry,
+  driveExists,
+  mapDrive,
+  toWindows,
+  unmapDrive,
+  windowsFiles,
+} from '@corvel/windows-files';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type Job, runJob } from './card-processor';
 import { openDesk } from './desk';
@@ -92,6 +99,18 @@ it('gives back folders, times and every byte after a close without the card', as
   ]);
   expect(fs.readFileSync(inDrive(`a/${TWO_LINES}`)).equals(bytes)).toBe(true);
   expect(fs.statSync(inDrive(`a/${TWO_LINES}`)).mtimeMs).toBe(1_000_000);
+});
+
+it('knows its files where the user has moved the data elsewhere, behind a link', async () => {
+  const moved = join(folder, 'moved');
+  await driver.QCRDDismountVolume('M', true);
+  fs.renameSync(join(folder, 'mounted'), moved);
+  fs.symlinkSync(moved, join(folder, 'mounted'), 'junction');
+  await mount();
+  fs.writeFileSync(inDrive('a'), '');
+  expect(await windowsFiles.realpath('M:\\a')).toBe('M:\\a');
+  await driver.QCRDDismountVolume('M', true);
+  expect(fs.readdirSync(moved)).toEqual([]);
 });
 
 it('opens again while a program still holds a file of the last time, which Windows then keeps', async () => {

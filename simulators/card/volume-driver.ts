@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import * as fs from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { driveEntry, mapDrive, toNative, unmapDrive } from '@corvel/windows-files';
 import type { Compute } from './card-processor';
 import type { Card, Desk, MountFault } from './desk';
@@ -79,10 +79,10 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
     const { mount } = device.read();
     if (mount && !stands(mount) && !isAnotherHost(mount.worker)) await putAway(mount);
     for (const name of await fs.readdir(volumes).catch(() => [])) {
-      const path = join(volumes, name);
-      const isLeft = path !== device.read().mount?.behind && !isAnotherHost(Number.parseInt(name, 10));
+      const isMounted = name === basename(device.read().mount?.behind ?? '');
+      if (isMounted || isAnotherHost(Number.parseInt(name, 10))) continue;
       // On Windows a program may still hold a file there: the next time will do.
-      if (isLeft) await fs.rm(path, { recursive: true, force: true }).catch(() => undefined);
+      await fs.rm(join(volumes, name), { recursive: true, force: true }).catch(() => undefined);
     }
   }
 
@@ -143,8 +143,9 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
         const file = toNative(fileName);
         const { size } = await fs.stat(file);
 
-        const behind = join(volumes, `${process.pid}-${randomBytes(4).toString('hex')}`);
         await fs.mkdir(volumes, { recursive: true, mode: 0o700 });
+        // By its real path, which tells whether a file lies in the drive.
+        const behind = join(await fs.realpath(volumes), `${process.pid}-${randomBytes(4).toString('hex')}`);
         const volume = login.decrypts && !fault ? await unpackFor(login.card, file, behind) : null;
         if (!volume) await fs.writeFile(behind, '');
         record({ letter, file, behind, volume, worker: process.pid });
