@@ -1,8 +1,19 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { ask, giveCardInService, PHONE, PIN, signUp, spaceStatusIs, verifyPin } from '../client/in-service';
+import {
+  ask,
+  giveCardInService,
+  openDrive,
+  PHONE,
+  PIN,
+  signUp,
+  spaceStatusIs,
+  verifyPin,
+} from '../client/in-service';
 import { startClient } from '../client/start-client';
 import { exportedBytes, importBytes, vaultIsReady } from '../vault/client-vault';
-import { endAdoptionAt } from './ended-adoption';
+import { endAdoptionAt, startAfterEndedAdoption } from './ended-adoption';
 
 it("offers the old card's vault again after it was put off, though the new card has begun an empty one", async () => {
   const client = await startClient({ server: true });
@@ -50,3 +61,18 @@ it.each([
 ])('brings the old drive back after an end %s', { timeout: 120_000 }, async (_case, at, step) =>
   expect(await endAdoptionAt(at)).toMatch(step),
 );
+
+it("offers the old card's drive again after it was put off, for as long as the new one is empty", async () => {
+  const { client } = await startAfterEndedAdoption(4);
+  onTestFinished(client.kill);
+  await ask(client, 'activation.detect');
+  await ask(client, 'activation.verifyPin', { pin: PIN });
+  expect(await ask(client, 'activation.activate')).toEqual({ ok: true, localData: 'adoptable' });
+  const proposal = await ask(client, 'activation.precheckSpace');
+  expect(await ask(client, 'activation.buildSpace', proposal)).toMatchObject({ ok: true });
+
+  expect(await ask(client, 'activation.adoptStatus')).toEqual({ available: true });
+  expect(await ask(client, 'activation.adoptLocalData')).toEqual({ ok: true });
+  expect(readFileSync(join(await openDrive(client), 'letter.txt'), 'utf8')).toBe('dear all');
+  expect(await ask(client, 'activation.adoptStatus')).toEqual({ available: false });
+}, 60_000);

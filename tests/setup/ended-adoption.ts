@@ -10,9 +10,9 @@ import { vaultIsReady } from '../vault/client-vault';
 
 /**
  * Ends the client at that step of a replacement card's first activation, counted from the first file that it puts into
- * place on the disk, and finds the old drive open after the next start. Gives the step; null when it came to none.
+ * place on the disk, and starts it again. Gives the step; null when it came to none. "letter.txt" lies in the old drive.
  */
-export async function endAdoptionAt(at: number): Promise<string | null> {
+export async function startAfterEndedAdoption(at: number): Promise<{ client: Client; step: string | null }> {
   const order = join(newRunFolder(), 'end-at');
   const NODE_OPTIONS = `--import=${new URL('../space/end-at-step.mjs', import.meta.url).href}`;
   const client = await startClient({
@@ -40,6 +40,17 @@ export async function endAdoptionAt(at: number): Promise<string | null> {
         expect((await ask(client, 'space.status')).kind).toMatch(/pin-required|needs-setup/),
       );
     }
+    return { client, step };
+  } catch (error) {
+    await client.kill();
+    throw error;
+  }
+}
+
+/** The same, and finds the old drive open. */
+export async function endAdoptionAt(at: number): Promise<string | null> {
+  const { client, step } = await startAfterEndedAdoption(at);
+  try {
     const { kind } = await ask(client, 'space.status');
     if (kind === 'needs-setup') await goOnWithSetup(client);
     else if (kind !== 'open') await openDrive(client);

@@ -37,6 +37,9 @@ export interface WiredSpace extends ClientSpace {
   isClosing(): boolean;
 }
 
+/** What Windows itself puts into every drive. */
+const SYSTEM_FOLDERS = /^(?:\$.*|System Volume Information)$/i;
+
 const note = (line: string) => log.info(`[workspace] ${line}`);
 
 export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours): WiredSpace {
@@ -89,6 +92,15 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
 
   const spaceMount = () => spaceMountOf(host.status());
 
+  /** The card whose drive had nothing in it when it was closed to make way for another. */
+  let emptiedFor: string | null = null;
+  const hasEmptyDrive = async (serial: string) => {
+    const status = host.status();
+    if (status.kind !== 'open' || verifiedSerial() !== serial) return false;
+    const names = await files.readdir(rootOf(status.drive)).catch(() => null);
+    return names?.every((name) => SYSTEM_FOLDERS.test(name)) ?? false;
+  };
+
   return {
     host,
     lifecycle,
@@ -118,8 +130,18 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
         await files.readdir(rootOf(status.drive));
         return 'ok';
       },
-      isInUse: async (serial) => lifecycle?.isInUse(serial) ?? true,
-      whileClosed: (move, cards) => (lifecycle && cards ? lifecycle.handOver(cards, move) : move()),
+      isInUse: async (serial) =>
+        (lifecycle?.isInUse(serial) ?? true) && emptiedFor !== serial && !(await hasEmptyDrive(serial)),
+      async whileClosed(move, cards) {
+        if (!lifecycle || !cards) return move();
+        emptiedFor = (await hasEmptyDrive(cards.to)) ? cards.to : null;
+        try {
+          await lifecycle.handOver(cards, move);
+        } finally {
+          emptiedFor = null;
+          host.refresh();
+        }
+      },
     },
   };
 }
