@@ -167,7 +167,6 @@ it(
     await press('data-recovery-done');
     await see('app-shell');
 
-    client.card.insert();
     client.card.swap();
     client.server.approveRecovery(PHONE, client.card.identity().serial);
     await press('activation-start');
