@@ -74,6 +74,8 @@ export type CloudTaskPhase = 'encrypting' | 'uploading' | 'downloading' | 'decry
 
 export type CloudTaskFailure =
   | 'name-taken'
+  /** By an upload that was never finished, and isn't in the task center. */
+  | 'name-held'
   | 'quota-exceeded'
   | 'offline'
   | 'not-ready'

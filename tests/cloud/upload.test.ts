@@ -119,9 +119,30 @@ it('points to the unfinished upload that holds a name, also after the card was p
   await expectStored(bytes);
 });
 
+it('says of a name that only an upload out of its sight holds that no file has it yet', async () => {
+  cloud.server.fault({ path: PART, how: { status: 400 } });
+  const first = await upload(cloud.newFile(10).path);
+  await cloud.outcome(first);
+  const opening = { ...openSessions()[0]!, clientRequestId: randomUUID() };
+  await cloud.tasks.control(first, 'end');
+  await vi.waitFor(() => expect(openSessions()).toEqual([]), WAIT);
+  const { uploads } = cloud.server.world.cloud;
+  const { uploadId } = uploads.open(opening);
+
+  const ids: string[] = [];
+  for (const size of [10, 20]) {
+    const id = await upload(cloud.newFile(size).path);
+    expect(await cloud.outcome(id)).toBe('needs-action cloud.upload.name-held');
+    ids.push(id);
+  }
+  uploads.abort(cloud.userId, uploadId);
+  expect(await resume(ids[0]!)).toBe('completed');
+  expect(await resume(ids[1]!)).toBe('needs-action cloud.upload.name-taken');
+});
+
 it.each([
   [409, 'CLOUD_QUOTA_EXCEEDED', 'cloud.upload.quota'],
-  [409, 'CLOUD_NAME_TAKEN', 'cloud.upload.name-taken'],
+  [409, 'CLOUD_NAME_TAKEN', 'cloud.upload.name-held'],
   [404, 'CLOUD_NOT_FOUND', 'tasks.reason.target-missing'],
   [404, undefined, 'tasks.reason.failed'],
 ])('stops before it encrypts when the opening meets %i %s', async (status, code, reason) => {

@@ -1106,6 +1106,7 @@ export const ENTRIES = {
   'cloud.upload.confirm': cta('确认上传'),
   'cloud.upload.name-taken': error('这个文件夹中已有同名文件。请修改云端名称后再上传。'),
   'cloud.upload.unfinished': error('同名文件的上传尚未完成。请在任务中心继续，或结束后重新上传。'),
+  'cloud.upload.name-held': error('同名文件的上传尚未完成。请修改云端名称后再上传。'),
   'cloud.upload.quota': error('云空间容量不足，无法上传这个文件。'),
   'cloud.upload.running': wait('正在上传'),
   'cloud.upload.done': state('文件已上传'),

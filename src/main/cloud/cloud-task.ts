@@ -7,6 +7,7 @@ const FAILED_REASON: ReadonlyMap<string | undefined, CloudTaskFailure> = new Map
   CloudTaskFailure
 >([
   ['cloud.upload.name-taken', 'name-taken'],
+  ['cloud.upload.name-held', 'name-held'],
   ['tasks.reason.asset-name-taken', 'name-taken'],
   ['cloud.upload.quota', 'quota-exceeded'],
   ['tasks.reason.offline', 'offline'],

@@ -50,12 +50,14 @@ export interface CloudUploadCheckpoint extends EncryptionResume {
 
 type UploadContext = TaskContext<CloudUploadIntent, CloudUploadCheckpoint>;
 
-/** A job that stands with one of these holds neither a name nor capacity at the server. */
-export const OPENING_REFUSALS: Partial<Record<ServerApiReason, TaskReason>> = {
+const OPENING_REFUSALS: Partial<Record<ServerApiReason, TaskReason>> = {
   'name-taken': 'cloud.upload.name-taken',
   'quota-exceeded': 'cloud.upload.quota',
   'not-found': 'tasks.reason.target-missing',
 };
+const NAME_HELD: TaskReason = 'cloud.upload.name-held';
+/** A job that stands with one of these holds neither a name nor capacity at the server. */
+export const NOT_OPENED: readonly (string | undefined)[] = [...Object.values(OPENING_REFUSALS), NAME_HELD];
 
 /** After these the server may still hold a session that it would give up when asked again. */
 const PASSING_FAILURES: readonly ServerApiReason[] = [
@@ -140,9 +142,20 @@ class UploadRun {
   private async open(): Promise<CloudUploadSession | TaskOutcome> {
     await this.scope.abandoned.abortAll();
     const answer = await openUpload(this.deps, this.scope, this.context.intent, this.checkpoint);
-    if (!answer.ok) return failureOutcome(answer.reason, OPENING_REFUSALS[answer.reason]);
+    if (!answer.ok) {
+      const isHeld = answer.reason === 'name-taken' && (await this.isNameUnlisted());
+      return failureOutcome(answer.reason, isHeld ? NAME_HELD : OPENING_REFUSALS[answer.reason]);
+    }
     await this.save({ uploadId: answer.value.uploadId });
     return answer.value;
+  }
+
+  /** An unfinished upload of another computer, or of a list of jobs that is gone, holds a name that no listing shows. */
+  private async isNameUnlisted(): Promise<boolean> {
+    const { parentId, name } = this.context.intent;
+    const nodes = await this.deps.client.list(parentId);
+    const tag = await this.scope.names.tagOf(name);
+    return nodes.ok && nodes.value.every(({ nameKey }) => nameKey !== tag);
   }
 
   private async encrypt(): Promise<TaskOutcome | null> {

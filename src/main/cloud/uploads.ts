@@ -10,9 +10,7 @@ import type { Pickers } from '../user-files/pickers';
 import { stampOf } from '../user-files/source-stamp';
 import type { CloudScope } from './cloud-scope';
 import { type CloudJobDeps, startJob } from './job-deps';
-import { type CloudUploadIntent, OPENING_REFUSALS } from './upload-job';
-
-const NOT_OPENED: readonly (string | undefined)[] = Object.values(OPENING_REFUSALS);
+import { type CloudUploadIntent, NOT_OPENED } from './upload-job';
 
 interface UploadTarget {
   parentId: string | null;

@@ -34,6 +34,7 @@ const PICK_FAILURE_KEYS: Readonly<Record<string, TextKey>> = {
 
 const FAILED_TITLES: Partial<Record<CloudTaskFailure, TextKey>> = {
   'name-taken': 'cloud.upload.name-taken',
+  'name-held': 'cloud.upload.name-held',
   'quota-exceeded': 'cloud.upload.quota',
 };
 
