@@ -364,7 +364,8 @@ describe('saving', () => {
     await eventually(() => expect(link).toHaveBeenCalled());
     await wu.restart();
     wu.run.levers.drive = null;
-    expect(await wu.press('check-result')).toMatch(/^unknown/);
+    await wu.press('check-result');
+    expect(await wu.job()).toMatchObject({ status: 'unknown', reason: 'tasks.reason.space-closed' });
     wu.run.levers.drive = 'Q:';
     expect(await wu.press('check-result')).toMatch(/^needs-action/);
   });

@@ -1,7 +1,7 @@
 import { windowsFiles, windowsPath, writeFully } from '@corvel/windows-files';
 import { sm3OfFile } from '../gm/decrypt-file';
 import { fileContentContext } from '../gm/message-seal';
-import { driveOnceOpen } from '../space/drive-once-open';
+import { checkWithoutDrive, driveOnceOpen } from '../space/drive-once-open';
 import {
   executorOf,
   needsAction,
@@ -170,14 +170,14 @@ async function fetchCipher(
 }
 
 /** A file is known by its content, an asset by the id of its import. Throws when the card fails. */
-async function savedAlready(deps: FileJobDeps, { intent, checkpoint }: Context): Promise<TaskCheckResult> {
+async function savedAlready(
+  deps: FileJobDeps,
+  { intent, checkpoint }: Context,
+): Promise<TaskCheckResult | TaskOutcome> {
   const { target } = intent;
   if (target.kind === 'vault') return IMPORT_CHECKS[(await deps.assets.checkImport(target.opId)).state];
-  if (!isDriveThere(deps, target)) {
-    // A drive that has got another letter keeps it: the job would stay unknown for good.
-    const mayComeBack = [null, 'uncertain'].includes(deps.spaceMount());
-    return checkpoint?.placing && mayComeBack ? 'unknown' : 'not-done';
-  }
+  if (!isDriveThere(deps, target))
+    return checkpoint?.placing ? checkWithoutDrive(deps.spaceMount()) : 'not-done';
   const stamp = await stampOf(target.destPath);
   if (!stamp) return 'not-done';
   const desk = await deps.messages.mailboxes.desk();

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Drive } from '#shared/space';
+import type { TaskCheckResult, TaskOutcome } from '../task/task-executor';
 import type { SpaceLocation } from '../user-files/import-source';
 
 const DRIVE_LOOK_MS = 500;
@@ -19,4 +20,13 @@ export async function driveOnceOpen(deps: DriveWatch): Promise<Drive | null> {
     await pause(DRIVE_LOOK_MS, undefined, { ref: false });
   }
   return null;
+}
+
+/** Of work that can be judged only by a file on the encrypted drive. */
+export const UNKNOWN_WHILE_CLOSED: TaskOutcome = { kind: 'unknown', reason: 'tasks.reason.space-closed' };
+
+/** What the check of such work says while its drive isn't there. */
+export function checkWithoutDrive(space: SpaceLocation): TaskCheckResult | TaskOutcome {
+  // A drive that has got another letter keeps it: the job would stay unknown for good.
+  return space === null || space === 'uncertain' ? UNKNOWN_WHILE_CLOSED : 'not-done';
 }

@@ -2,7 +2,7 @@
 import { windowsPath } from '@corvel/windows-files';
 import type { VaultCopyCheck, VaultCopyResult } from '#shared/vault';
 import { failed } from '../results';
-import { driveOnceOpen } from '../space/drive-once-open';
+import { checkWithoutDrive, driveOnceOpen } from '../space/drive-once-open';
 import {
   executorOf,
   type TaskCenter,
@@ -12,7 +12,7 @@ import {
 } from '../task/task-executor';
 import type { SpaceLocation } from '../user-files/import-source';
 import { exists } from '../user-files/vault-fs';
-import { libraryOfJob, outcomeOfFailure, takeFailure, UNKNOWN_WHILE_CLOSED } from './job-failures';
+import { libraryOfJob, outcomeOfFailure, takeFailure } from './job-failures';
 import { type CopyRefusal, checkCopy, copyContentTo, removeCopyLeftover } from './library/asset-reads';
 import type { OpenVault } from './vault-host';
 
@@ -107,10 +107,7 @@ export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
     checkResult: async ({ intent }) => {
       const { state } = await checkTarget(deps, intent);
       if (state !== 'not-ready') return state === 'completed' ? 'completed' : 'not-done';
-      if (!isDriveGone(deps, intent)) return 'unknown';
-      // A drive that has got another letter keeps it: the job would stay unknown for good.
-      const mayComeBack = [null, 'uncertain'].includes(deps.spaceMount());
-      return mayComeBack ? UNKNOWN_WHILE_CLOSED : 'not-done';
+      return isDriveGone(deps, intent) ? checkWithoutDrive(deps.spaceMount()) : 'unknown';
     },
     onLoaded: async (context) => {
       const removed = removeOnceReachable(context);

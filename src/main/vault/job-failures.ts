@@ -20,12 +20,6 @@ const TASK_REASONS = {
   'space-unavailable': 'tasks.reason.space-closed',
 } as const satisfies Record<string, TaskReason>;
 
-/** Of work that can be judged only by a file on the encrypted drive. */
-export const UNKNOWN_WHILE_CLOSED: TaskOutcome = {
-  kind: 'unknown',
-  reason: TASK_REASONS['space-unavailable'],
-};
-
 export type JobFailure = keyof typeof TASK_REASONS;
 
 /** The same job can succeed after these, so it waits in the task center. */
