@@ -147,6 +147,8 @@ it(
     }
     await spaceStatusIs(client, { kind: 'pin-locked' });
     client.card.pull();
+    // A card swapped within a second wouldn't be noticed.
+    await spaceStatusIs(client, { kind: 'no-card' });
     await ask(client, 'settings.logout');
 
     await press('login-go-data-recovery');
