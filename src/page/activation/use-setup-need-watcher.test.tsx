@@ -112,3 +112,20 @@ it('leads back to the check of the data, after the wizard and once for each sign
   await account('Authenticated');
   expect(checkOpen.current).toBe(true);
 });
+
+it('leads back to a check that only lacks its end, once the drive has opened', async () => {
+  const { account, space } = watch(noCard, {
+    'recovery.entry': () => ({ state: 'verify', access: 'pin-required' }),
+  });
+  const { result: checkOpen } = renderHook(useDataRecoveryOpen);
+  await space({ kind: 'pin-required' });
+  await account('Authenticated');
+  await space({ kind: 'open-failed' });
+  expect(checkOpen.current).toBe(false);
+  await space({ kind: 'open', drive: 'M:', capacity: null });
+  expect(checkOpen.current).toBe(true);
+  await settled(closeDataRecovery);
+  await space({ kind: 'not-open' });
+  await space({ kind: 'open', drive: 'M:', capacity: null });
+  expect(checkOpen.current).toBe(false);
+});

@@ -1,5 +1,5 @@
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { SpaceStatus } from '#shared/space';
 import {
   autoOpenActivationWizard,
@@ -43,24 +43,39 @@ export function useSetupNeedWatcher(): void {
   }, [signedIn, need, dismissals]);
 
   const wizardOpen = useActivationWizardOpen();
-  useWayToDataCheck(signedIn, need === null && !wizardOpen);
+  const driveOpen = useAtomSelector(atoms.get('space.status'), ({ kind }) => kind === 'open');
+  useWayToDataCheck(signedIn, need === null && !wizardOpen, driveOpen);
 }
 
 /**
  * The check of its data is what lets a replacement card read the earlier one's vault and conversations. Whoever didn't
- * get that far is led to it, once after a sign-in.
+ * get that far is led to it, once after a sign-in. Where only its end is missing, without which the service takes no
+ * further application, that waits for the drive: one that the card can't open would fail the check each time.
  */
-function useWayToDataCheck(signedIn: boolean, isSetUp: boolean): void {
+function useWayToDataCheck(signedIn: boolean, isSetUp: boolean, driveOpen: boolean): void {
   const looked = useRef(false);
+  const [lacksEnd, setLacksEnd] = useState(false);
   useEffect(() => {
-    if (!signedIn) looked.current = false;
+    if (!signedIn) {
+      looked.current = false;
+      setLacksEnd(false);
+    }
     if (!signedIn || !isSetUp || looked.current) return;
     looked.current = true;
     cvlClient.recovery.entry().then(
-      (entry) => entry.state === 'verify' && entry.materials === 'pending' && openDataRecovery(),
+      (entry) => {
+        if (entry.state !== 'verify') return;
+        if (entry.materials === 'pending') openDataRecovery();
+        else setLacksEnd(true);
+      },
       () => undefined,
     );
   }, [signedIn, isSetUp]);
+  useEffect(() => {
+    if (!lacksEnd || !driveOpen) return;
+    setLacksEnd(false);
+    openDataRecovery();
+  }, [lacksEnd, driveOpen]);
 }
 
 function apply(need: SetupNeed | null): void {
