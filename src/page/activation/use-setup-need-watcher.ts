@@ -1,15 +1,15 @@
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect } from 'react';
 import type { SpaceStatus } from '#shared/space';
 import {
   autoOpenActivationWizard,
-  openDataRecovery,
   resetActivationSignals,
   type SetupNeed,
   setSetupNeed,
   useActivationWizardGeneration,
   useActivationWizardOpen,
 } from '../kit';
+import { useWayToDataCheck } from './use-way-to-data-check';
 
 /** "no-card", "checking": the card says nothing yet, and the service is asked whether the account has one. */
 function needOf(status: SpaceStatus): SetupNeed | null | 'no-card' | 'checking' {
@@ -45,37 +45,6 @@ export function useSetupNeedWatcher(): void {
   const wizardOpen = useActivationWizardOpen();
   const driveOpen = useAtomSelector(atoms.get('space.status'), ({ kind }) => kind === 'open');
   useWayToDataCheck(signedIn, need === null && !wizardOpen, driveOpen);
-}
-
-/**
- * The check of its data is what lets a replacement card read the earlier one's vault and conversations. Whoever didn't
- * get that far is led to it, once after a sign-in. Where only its end is missing, without which the service takes no
- * further application, that waits for the drive: one that the card can't open would fail the check each time.
- */
-function useWayToDataCheck(signedIn: boolean, isSetUp: boolean, driveOpen: boolean): void {
-  const looked = useRef(false);
-  const [lacksEnd, setLacksEnd] = useState(false);
-  useEffect(() => {
-    if (!signedIn) {
-      looked.current = false;
-      setLacksEnd(false);
-    }
-    if (!signedIn || !isSetUp || looked.current) return;
-    looked.current = true;
-    cvlClient.recovery.entry().then(
-      (entry) => {
-        if (entry.state !== 'verify') return;
-        if (entry.materials === 'pending') openDataRecovery();
-        else setLacksEnd(true);
-      },
-      () => undefined,
-    );
-  }, [signedIn, isSetUp]);
-  useEffect(() => {
-    if (!lacksEnd || !driveOpen) return;
-    setLacksEnd(false);
-    openDataRecovery();
-  }, [lacksEnd, driveOpen]);
 }
 
 function apply(need: SetupNeed | null): void {

@@ -1,15 +1,15 @@
 import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
-import { useEffect } from 'react';
 import { Drawer } from '../kit';
 import { CheckIcon, PlugIcon } from '../kit/icons';
-import { openActivationWizard, requestSettingsItem, setNewPinDue } from '../kit/signals';
+import { openActivationWizard, requestSettingsItem } from '../kit/signals';
 import { StatusCard } from '../kit/status-card';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { applyDrawerCommand } from '../runtime/drawer-command';
 import { recheckSpace } from '../space/space-actions';
 import { useHardwarePinDialog } from '../space/use-hardware-pin-dialog';
+import { useNewPinWatcher } from '../space/use-new-pin-watcher';
 import {
   type CardDrawerAction,
   confirmedRowsOf,
@@ -29,27 +29,12 @@ export function CardStatusDrawer() {
   const navigate = useNavigate();
   const { openPin, pinDialog } = useHardwarePinDialog();
   const [isRechecking, during] = useBusy();
+  useNewPinWatcher();
 
   const indicator = useCardIndicator();
   const { state, role, drawerMainKey, drawerDetailKey } = indicator;
   const action = drawerActionOf(indicator);
   const confirmed = confirmedRowsOf(indicator);
-
-  // It has had its PIN, be it in setup.
-  useEffect(() => {
-    if (role === 'ready') setNewPinDue(false);
-  }, [role]);
-
-  // Known from the card's last look, also after a restart.
-  const newPinDue = useAtomSelector(
-    atoms.get('space.status'),
-    (status) => status.kind === 'pin-required' && status.newPinDue === true,
-  );
-  useEffect(() => {
-    if (!newPinDue) return;
-    setNewPinDue(true);
-    return () => setNewPinDue(false);
-  }, [newPinDue]);
 
   const close = () => applyDrawerCommand({ kind: 'close' }, { drawerAtom });
 
