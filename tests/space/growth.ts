@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, vi } from 'vitest';
 import { GIB } from '#shared/storage-sizes';
@@ -15,6 +15,9 @@ export async function startWithFile(env?: Record<string, string>): Promise<Clien
   onTestFinished(client.kill);
   writeFileSync(join(client.drives.folder('M')!, 'a.txt'), 'kept');
   await jobs(client);
+  // A new list's first write fetches its key from the service, which the test may switch off next.
+  const written = () => readdirSync(client.drives.folder('D')!, { recursive: true }).join();
+  await vi.waitFor(() => expect(written()).toContain('tasks.enc'), WAIT);
   return client;
 }
 
