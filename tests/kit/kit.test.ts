@@ -220,7 +220,8 @@ it('starts each step of the PIN dialog at its first element, also when a button 
 
 it('shows four messages at most and keeps the one under the pointer', async () => {
   const page = await kit.page('messages');
-  await page.clock.install();
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
   const messages = page.getByTestId('snackbar');
   // In one go, as a job that reports five results would.
   await page.evaluate(() => {
