@@ -38,7 +38,7 @@ export type SpaceStatusKind = SpaceStatus['kind'];
 /** Whether what the card protects may be used now. Only "verified" opens anything. */
 export type CardAccess =
   | { kind: 'verified'; serial: string }
-  | { kind: 'pin-required'; afterSleep: boolean }
+  | { kind: 'pin-required'; afterSleep: boolean; newPinDue?: true }
   | { kind: 'blocked'; status: SpaceStatus };
 
 export const SPACE_STATUS_TOPIC = 'host.space.status';

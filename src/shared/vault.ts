@@ -5,7 +5,7 @@ import type { PreviewKind, PreviewResult } from './vault-preview';
 
 export type VaultStatus =
   | { kind: 'card'; card: SpaceStatus }
-  | { kind: 'pin-required'; afterSleep?: true }
+  | Extract<SpaceStatus, { kind: 'pin-required' }>
   | { kind: 'loading' }
   /** `empty`: no folder and no asset, not even one that is being deleted. */
   | { kind: 'ready'; empty: boolean }

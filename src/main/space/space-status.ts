@@ -144,7 +144,8 @@ export function deriveCardAccess(
   if (!owned) return { kind: 'blocked', status: deriveSpaceStatus(presence, inspection) };
   const { serial } = presence;
   if (mounted) return { kind: 'verified', serial };
-  if (verification?.serial !== serial) return { kind: 'pin-required', afterSleep };
+  if (verification?.serial !== serial)
+    return { kind: 'pin-required', afterSleep, ...(inspection.newPinDue && { newPinDue: true }) };
   const status = computerObstacle(verification);
   return status ? { kind: 'blocked', status } : { kind: 'verified', serial };
 }

@@ -47,7 +47,8 @@ export class VaultHost {
     const access = this.deps.access();
     if (access.kind === 'blocked') return { kind: 'card', card: access.status };
     if (access.kind === 'pin-required') {
-      return access.afterSleep ? { kind: 'pin-required', afterSleep: true } : { kind: 'pin-required' };
+      const { afterSleep, ...pinRequired } = access;
+      return afterSleep ? { ...pinRequired, afterSleep } : pinRequired;
     }
     const state = this.ofVerifiedCard()?.state ?? { kind: 'loading' };
     return state.kind === 'ready'

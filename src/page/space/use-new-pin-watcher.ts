@@ -1,7 +1,7 @@
-import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect } from 'react';
 import { setNewPinDue } from '../kit';
 import { useCardIndicator } from '../shell/card-indicator';
+import { useCardStatus } from './use-card-status';
 
 /** Keeps `useNewPinDue` true to what the card's status tells, also after a restart. */
 export function useNewPinWatcher(): void {
@@ -11,10 +11,8 @@ export function useNewPinWatcher(): void {
     if (hadPin) setNewPinDue(false);
   }, [hadPin]);
 
-  const isDue = useAtomSelector(
-    useRuntime().atoms.get('space.status'),
-    (status) => status.kind === 'pin-required' && status.newPinDue === true,
-  );
+  const card = useCardStatus();
+  const isDue = card.kind === 'pin-required' && card.newPinDue === true;
   useEffect(() => {
     if (!isDue) return;
     setNewPinDue(true);
