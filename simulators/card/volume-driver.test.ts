@@ -22,12 +22,19 @@ import { volumeDriver } from './volume-driver';
 let openInEditor = '';
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
+  // As Windows does it.
+  const expectFree = (path: string) => {
+    if (openInEditor.startsWith(path)) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  };
   return {
     ...real,
-    // As Windows does it.
     rename: async (from: string, to: string) => {
-      if (from === openInEditor) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+      expectFree(from);
       await real.rename(from, to);
+    },
+    rm: async (path: string, options: fs.RmOptions) => {
+      expectFree(path);
+      await real.rm(path, options);
     },
   };
 });
@@ -147,6 +154,7 @@ it('closes under an open document only by force', async () => {
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
   await mount();
   expect(fs.readFileSync(inDrive('a/b/document'), 'utf8')).toBe('saved later');
+  openInEditor = '';
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(ok);
 });
 

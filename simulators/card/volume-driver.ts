@@ -51,6 +51,9 @@ async function expectNoneOpen(folder: string): Promise<void> {
   }
 }
 
+/** On Windows a program may still hold a file there: the next time will do. */
+const discard = (behind: string) => fs.rm(behind, { recursive: true, force: true }).catch(() => undefined);
+
 const deviceIn = (folder: string) =>
   new Revisions<{ mount: Mount | null }>(join(folder, 'device'), () => ({ mount: null }));
 
@@ -93,8 +96,7 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
     for (const name of await fs.readdir(volumes).catch(() => [])) {
       const isMounted = name === basename(device.read().mount?.behind ?? '');
       if (isMounted || isAnotherHost(Number.parseInt(name, 10))) continue;
-      // On Windows a program may still hold a file there: the next time will do.
-      await fs.rm(join(volumes, name), { recursive: true, force: true }).catch(() => undefined);
+      await discard(join(volumes, name));
     }
   }
 
@@ -105,7 +107,7 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
       await pack(behind, file, volume, { key, wrappedKey });
     }
     record(null);
-    await fs.rm(behind, { recursive: true, force: true });
+    await discard(behind);
   }
 
   /** Null when the card can't read the file: it is another card's, or damaged. */
