@@ -29,3 +29,23 @@ it('follows what is written, moved and removed below a folder', async () => {
   await comesTo(0);
   expect(() => usedBytesOf('M', at('sparse'))).toThrow('ENOTDIR');
 });
+
+it('counts a drive that has no watch seldom, the longer that takes', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'used-'));
+  const { platform } = process;
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  onTestFinished(() => {
+    Object.defineProperty(process, 'platform', { value: platform });
+    rmSync(folder, { recursive: true });
+  });
+  for (let file = 0; file < 2000; file++) writeFileSync(join(folder, `${file}`), '1');
+  const msOf = (questions: number) => {
+    const begun = performance.now();
+    for (let question = 0; question < questions; question++) usedBytesOf('M', folder);
+    return performance.now() - begun;
+  };
+  const once = msOf(1);
+  expect(msOf(100)).toBeLessThan(10 * once);
+  writeFileSync(join(folder, 'more'), '23');
+  await expect.poll(() => usedBytesOf('M', folder), { timeout: 40 * once + 1000 }).toBe(2002);
+});
