@@ -22,7 +22,7 @@ const OPEN: readonly TaskView[] = [
     name: '合同.docx',
     stage: 'uploading',
     status: 'unknown',
-    actions: ['check-result', 'end'],
+    actions: ['check-result'],
   }),
   sampleTask('e', 'vault-preview', { name: '现场照片.jpg', actions: ['pause', 'cancel'] }),
   sampleTask('f', 'space-grow', { name: '加密空间', status: 'queued', stage: 'queued' }),
