@@ -22,6 +22,7 @@ const OPEN: readonly TaskView[] = [
     name: '合同.docx',
     stage: 'uploading',
     status: 'unknown',
+    reason: 'tasks.reason.card-away',
     actions: ['check-result'],
   }),
   sampleTask('e', 'vault-preview', { name: '现场照片.jpg', actions: ['pause', 'cancel'] }),
