@@ -45,7 +45,7 @@ import {
   followRestoredSession,
 } from './lifecycle/account-changes';
 import { outliveFaults } from './lifecycle/faults';
-import { removeAtomicLeftovers } from './lifecycle/leftovers';
+import { removeLeftovers } from './lifecycle/leftovers';
 import { GRACEFUL_QUIT, openMainWindow, watchApplication } from './lifecycle/main-window';
 import { watchPower } from './lifecycle/power';
 import { QuitGuard } from './lifecycle/quit-guard';
@@ -221,7 +221,7 @@ function compose(): void {
 
     openMainWindow(windowManager, quitGuard);
     outliveFaults();
-    void removeAtomicLeftovers(app.userDataDir, env.installDir);
+    void removeLeftovers(desktop, env.installDir);
 
     const source = card.real ? 'card host, card states cannot be injected' : 'development source';
     log.info(`[client] ${source}`);
