@@ -263,7 +263,7 @@ describe('closing', () => {
       if (!closed) return expect(at).toBeGreaterThan(10);
       expect(await closed, `call ${at}`).toEqual([CLOSED, null]);
       expect(outcome).toEqual(work === 'open' ? 'no-active-mounted' : { kind: 'failed', retryable: true });
-      expect([run.opened, pc.drives.folder('M')]).toEqual([[], null]);
+      expect([run.opened, run.overdue, pc.drives.folder('M')]).toEqual([[], [], null]);
       expect(await run.build()).toEqual(BUILT);
     }
   });

@@ -259,6 +259,13 @@ it('explains the PIN by the sleep for the card that slept, or any when there was
   expect([...seen, 'afterSleep' in host.status()]).toEqual([true, false, false, true]);
 });
 
+it('asks how full the drive is for its status alone, not to tell where it is', () => {
+  drive = 'M';
+  deps.readCapacity = vi.fn(() => ({ usedBytes: 1, totalBytes: 2 }));
+  expect([host.location(), vi.mocked(deps.readCapacity).mock.calls]).toEqual(['M:', []]);
+  expect(host.status()).toMatchObject({ kind: 'open', capacity: { usedBytes: 1 } });
+});
+
 it('keeps access over a close for growth, when only the open drive gave it', () => {
   drive = 'M';
   host.keepVerified();

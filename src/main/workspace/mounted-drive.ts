@@ -151,7 +151,7 @@ export class MountedDrive {
         const failed = this.usableLetter === null && !opening.givenUp.aborted;
         if (failed && this.holds(opening.letter)) await this.forceOff(opening.letter);
         this.openings.delete(opening);
-        void this.closeAgain();
+        if (failed) void this.closeAgain();
       }
     });
   }
@@ -218,6 +218,7 @@ export class MountedDrive {
         this.openedRoot = openedRoot;
       }
       this.usableLetter = null;
+      void this.closeAgain();
       return outcome;
     });
   }
