@@ -184,7 +184,7 @@ function compose(): void {
     ...activationHandlers({ activation: () => activation, space }),
     ...recoveryHandlers(recovery),
     ...settingsHandlers({ account: () => account, activation: () => activation, space }),
-    ...spaceHandlers({ host: space.host, capacity }),
+    ...spaceHandlers({ space, capacity }),
     ...vaultHandlers(vault, space.host),
     ...cloudHandlers(cloud, tasks.service),
     ...conversationHandlers(conversations, space.host),
