@@ -33,6 +33,8 @@ export interface SpaceHostDeps {
   publish(status: SpaceStatus): void;
   resyncPresence(): void;
   inspect(): Promise<DetectInspection>;
+  /** A reset may have left the card with the factory PIN. Asked at each status. */
+  newPinDue(serial: string): boolean;
   hasSpace(serial: string): boolean;
   hasUnregisteredSpaceFile(serial: string): boolean;
   /** Letter of the drive, while it may be used. */
@@ -92,6 +94,7 @@ export class SpaceHost implements SpacePort {
       this.verification,
       this.isAfterSleep(presence.serial),
       mounted,
+      this.isNewPinDue(presence.serial),
     );
   }
 
@@ -224,8 +227,10 @@ export class SpaceHost implements SpacePort {
   readonly verifyPin = singleFlight(async (pin: string): Promise<SpacePinResult> => {
     if (!CARD_PIN_RE.test(pin)) return { ok: false, reason: 'invalid' };
     const { serial } = this.presence();
-    if (serial === null || this.cardAccess().kind !== 'pin-required')
-      return { ok: false, reason: 'not-needed' };
+    const access = this.cardAccess();
+    if (serial === null || access.kind !== 'pin-required') return { ok: false, reason: 'not-needed' };
+    // It was asked for before the reset.
+    if (access.newPinDue) return { ok: false, reason: 'card-changed' };
     const { logins } = this;
     const check = await this.deps.verifyPin(serial, pin);
     if (check.kind === 'ok' || (check.kind === 'error' && !check.untried)) this.pinGivenIn = logins;
@@ -268,6 +273,10 @@ export class SpaceHost implements SpacePort {
     return this.sleptCard !== null && (this.sleptCard.serial === null || this.sleptCard.serial === serial);
   }
 
+  private isNewPinDue(serial: string | null): boolean {
+    return serial !== null && this.deps.newPinDue(serial);
+  }
+
   private context(serial: string | null): SpaceContext {
     const letter = this.deps.mountedDrive();
     const mountedDrive = letter === null ? null : normalizeDrive(letter);
@@ -282,6 +291,7 @@ export class SpaceHost implements SpacePort {
       opening: serial !== null && serial === this.openingSerial,
       openFailure: this.openFailure?.serial === serial ? this.openFailure.kind : null,
       afterSleep: this.isAfterSleep(serial),
+      newPinDue: this.isNewPinDue(serial),
       removalNotice: this.removal && (this.removal.verified ? 'closed' : 'unverified'),
     };
   }
@@ -311,13 +321,13 @@ export class SpaceHost implements SpacePort {
   }
 
   private startInspection(serial: string): void {
-    const done = this.inspect().then(({ result, cardSn = serial, newPinDue }) => {
+    const done = this.inspect().then(({ result, cardSn = serial }) => {
       if (this.inspecting?.done !== done) return;
       this.inspecting = null;
       // Nobody loses the drive they work in over a lost request.
       const isOutlasted = isUnanswered(result) && this.status().kind === 'open';
       if (!isOutlasted && this.presence().serial === serial && cardSn === serial)
-        this.inspection = { serial, result, newPinDue };
+        this.inspection = { serial, result };
       this.publishIfChanged();
     });
     this.inspecting = { serial, done };

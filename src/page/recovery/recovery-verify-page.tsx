@@ -13,7 +13,6 @@ import {
   PlugDuotoneIcon,
   ShieldIcon,
   type StatusTone,
-  useNewPinDue,
   usePinDialog,
   VaultModuleIcon,
   WarningIcon,
@@ -21,7 +20,9 @@ import {
 } from '../kit';
 import { formatRecordTime } from '../lib/format-date';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
-import { useWayToNewPin } from '../space/new-pin';
+import { NewPinForm, RESET_PIN_ERROR_KEYS } from '../settings/card/reset-pin-flow';
+import { useAttempt } from '../settings/parts/use-attempt';
+import { useNewPinDue } from '../space/use-card-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
 import { type RecoveryVerifyState, useVerification } from './use-verification';
@@ -93,6 +94,7 @@ export function RecoveryVerifyPage({
     recheck: () => spaceApi.checkSession(),
     onSettled: (result) => (result.ok || result.reason === 'not-needed' ? pinVerified() : void lookAgain()),
   });
+  if (useNewPinDue()) return <NewPin onExit={onExit} />;
   return (
     <>
       {state.access === 'verified' ? (
@@ -105,6 +107,25 @@ export function RecoveryVerifyPage({
   );
 }
 
+/** Comes first after a reset. Once it is set, the page goes on with the card's PIN. */
+function NewPin({ onExit }: { onExit: () => void }) {
+  const { busy, error, run } = useAttempt(RESET_PIN_ERROR_KEYS);
+  return (
+    <StepPage
+      data-testid="recovery-new-pin"
+      glyph={PinPadIcon}
+      title={lookup('settings.rpin.forced.title')}
+      footer={<WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>}
+    >
+      <NewPinForm
+        busy={busy}
+        error={error}
+        onSetPin={(pin) => void run(() => cvlClient.settings.completeResetPin({ pin }))}
+      />
+    </StepPage>
+  );
+}
+
 interface CardNeededProps {
   state: RecoveryVerifyState;
   onPin: () => void;
@@ -114,12 +135,6 @@ interface CardNeededProps {
 
 function CardNeeded({ state: { access, looking }, onPin, onLookAgain, onExit }: CardNeededProps) {
   const needsPin = access === 'pin-required';
-  const newPinDue = useNewPinDue();
-  const setNewPin = useWayToNewPin();
-  const pinTexts = newPinDue
-    ? ({ hint: 'settings.rpin.forced.body', action: 'settings.rpin.forced.title' } as const)
-    : ({ hint: 'datarecovery.verify.pin-hint', action: 'settings.hw.verify-pin' } as const);
-  const askForPin = newPinDue ? setNewPin : onPin;
   return (
     <StepPage
       data-testid="recovery-verify"
@@ -130,15 +145,17 @@ function CardNeeded({ state: { access, looking }, onPin, onLookAgain, onExit }: 
       actions={
         <MainAction
           loading={looking}
-          onClick={needsPin ? askForPin : onLookAgain}
+          onClick={needsPin ? onPin : onLookAgain}
           data-testid={needsPin ? 'recovery-verify-pin' : 'recovery-verify-retry'}
         >
-          {lookup(needsPin ? pinTexts.action : 'activation.action.retry-detect')}
+          {lookup(needsPin ? 'settings.hw.verify-pin' : 'activation.action.retry-detect')}
         </MainAction>
       }
       footer={<WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>}
     >
-      <Alert role="status">{lookup(needsPin ? pinTexts.hint : 'datarecovery.verify.connect')}</Alert>
+      <Alert role="status">
+        {lookup(needsPin ? 'datarecovery.verify.pin-hint' : 'datarecovery.verify.connect')}
+      </Alert>
     </StepPage>
   );
 }

@@ -1,7 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useEffect } from 'react';
 import type { OwnerProof, PinResetFailure } from '#shared/settings';
-import { Alert, Button, setNewPinDue } from '../../kit';
+import { Alert, Button } from '../../kit';
 import { Actions, Failure, HardwareSection, Note, SettingRow, SettingsForm } from '../parts/layout';
 import { type SmsCodeControl, useAttempt } from '../parts/use-attempt';
 import { useFields } from '../parts/use-fields';
@@ -11,7 +11,7 @@ import { validateForcedPin } from './pin-rules';
 
 export type ResetPinPhase = 'entry' | 'form' | 'locked' | 'forced' | 'success';
 
-const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
+export const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
   'not-ready': 'settings.rpin.error.not-ready',
   'sms-required': 'settings.rpin.error.sms-required',
   'sms-invalid': 'settings.rpin.error.sms-invalid',
@@ -51,17 +51,13 @@ export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowPro
   });
 
   async function reset(proof: OwnerProof) {
-    if (!(await run(() => settings.resetPin(proof)))) return;
-    setNewPinDue(true);
-    onPhase('forced');
+    if (await run(() => settings.resetPin(proof))) onPhase('forced');
   }
 
   async function setPin(pin: string) {
     // Its error stays in view, also once the card turns out to have been given a PIN elsewhere.
     onPhase('forced');
-    if (!(await run(() => settings.completeResetPin({ pin })))) return;
-    setNewPinDue(false);
-    onPhase('success');
+    if (await run(() => settings.completeResetPin({ pin }))) onPhase('success');
   }
 
   if (!wasReset && !locked && !active) return null;
@@ -139,12 +135,13 @@ export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: 
   );
 }
 
-function NewPinForm({
+/** `onStart`: begins another reset, where a new PIN can't be set any more. */
+export function NewPinForm({
   busy,
   error,
   onSetPin,
   onStart,
-}: Pick<ResetPinSectionProps, 'busy' | 'error' | 'onSetPin' | 'onStart'>) {
+}: Pick<ResetPinSectionProps, 'busy' | 'error' | 'onSetPin'> & { onStart?: () => void }) {
   const { values, field, accepts } = useFields(['next', 'confirm']);
   return (
     <SettingsForm
@@ -158,7 +155,7 @@ function NewPinForm({
         <Button type="submit" variant="filled" loading={busy} data-testid="rpin-set">
           {lookup('settings.rpin.forced.submit')}
         </Button>
-        {error && NEEDS_RESET.includes(error) && (
+        {onStart && error && NEEDS_RESET.includes(error) && (
           <Button onClick={onStart} data-testid="rpin-again">
             {lookup('settings.rpin.start')}
           </Button>
