@@ -17,6 +17,8 @@ beforeAll(async () => {
   client = await startClient({ server: true, diskBytes: 100 * 1024 ** 3 });
   await signUp(client);
   await setUpDrive(client);
+  await client.restart();
+  await spaceStatusIs(client, { kind: 'pin-required' });
 }, LIMIT_MS);
 afterAll(() => client.kill());
 
@@ -43,8 +45,6 @@ async function goFromVaultToNewPin(): Promise<void> {
 it(
   'asks for the new PIN after a reload of the page',
   async () => {
-    await client.restart();
-    await spaceStatusIs(client, { kind: 'pin-required' });
     expect(await resetPin()).toEqual(OK);
     await client.page.reload();
     await goFromVaultToNewPin();
