@@ -81,10 +81,9 @@ it(
     expect(await resetPin()).toEqual(OK);
     await client.page.getByTestId('recovery-new-pin').waitFor();
     await client.restart();
-    await client.page.getByTestId('recovery-new-pin').waitFor();
-    await setNewPin();
-
     const { page } = client;
+    await page.getByTestId('recovery-new-pin').waitFor();
+    await setNewPin();
     await page.getByTestId('recovery-verify-pin').click();
     await page.getByTestId('pin-verify-field').locator('input').fill(NEW_PIN);
     await page.keyboard.press('Enter');

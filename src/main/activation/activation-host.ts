@@ -48,7 +48,7 @@ export interface CardChecks {
   /** Whose card it is, and whether it may be used. Never fails. */
   inspect(): Promise<DetectInspection>;
   /** It may have the factory PIN since a reset, and is to be given no other than that or a new one. */
-  newPinDue(cardSn: string): boolean;
+  newPinDue(cardSn: string | null): boolean;
   /** After "ok" the card stays logged in. */
   verifyPinForSpace(cardSn: string, pin: string): Promise<CardPinCheck>;
   /** Wants the card logged in. */

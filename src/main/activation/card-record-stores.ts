@@ -139,7 +139,7 @@ export class PersistentPinResetStore extends SealedCardRecords<ResetJournal> imp
   }
 
   /** The service's id of the card if a new PIN is due, else null. */
-  cardIdOf(cardSn: string): string | null {
+  cardIdOf(cardSn: string | null): string | null {
     return [...this.entries.values()].find((entry) => entry.cardSn === cardSn)?.cardId ?? null;
   }
 }

@@ -83,9 +83,8 @@ export function pinSettings({
 
   async function setNewPin(newPin: string): Promise<PinResetResult> {
     if (!isAcceptableNewPin(newPin)) return { ok: false, reason: 'pin-invalid' };
-    const cardSn = await card.presentSerial();
-    const cardId = cardSn && pinResets.cardIdOf(cardSn);
-    if (!cardId) return NOT_READY;
+    const cardId = pinResets.cardIdOf(await card.presentSerial());
+    if (cardId === null) return NOT_READY;
     await card.logout();
     await reset.completeForcedModify(cardId, newPin);
     return { ok: true };

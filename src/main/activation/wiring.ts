@@ -21,7 +21,7 @@ import type { AccountPort } from '../account/account-port';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
 import type { DataRecovery } from '../recovery/wiring';
-import type { WorkspaceSetup } from '../space/client-space';
+import type { ClientSpace, WorkspaceSetup } from '../space/client-space';
 import type { ActivationHost } from './activation-host';
 import { detectCard } from './card-detection';
 import { type CardRecordStores, createCardRecordStores } from './card-record-stores';
@@ -54,15 +54,16 @@ export interface ActivationHostWiring extends ActivationNeighbours {
 export function createActivationHost(
   { desktop, env }: Pick<ClientContext, 'desktop' | 'env'>,
   { real }: Pick<ClientCard, 'real'>,
-  { refreshSpace, ...neighbours }: ActivationNeighbours & { refreshSpace(): void },
+  { space, ...neighbours }: Omit<ActivationNeighbours, 'workspace'> & { space: ClientSpace },
 ): ActivationHost {
   if (real === null || !env.realBackend) return UnavailableActivationHost;
   return composeActivationHost({
     ...neighbours,
+    workspace: space.setup,
     supervisor: real.supervisor,
     gate: real.gate,
     transport: createHttpTransport({ baseUrl: env.serverUrl }),
-    stores: createCardRecordStores(desktop.app.userDataDir, desktop.secrets, refreshSpace),
+    stores: createCardRecordStores(desktop.app.userDataDir, desktop.secrets, () => space.host.refresh()),
     computerName: desktop.app.hostName,
   });
 }
@@ -71,7 +72,7 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
   const { account, recovery, transport } = wiring;
   const { pinResets } = wiring.stores;
   const session = () => account.sessionForCardFlows();
-  const newPinDue = (cardSn: string) => pinResets.cardIdOf(cardSn) !== null;
+  const newPinDue = (cardSn: string | null) => pinResets.cardIdOf(cardSn) !== null;
   const card = new CardSteps(() => wiring.supervisor.getAdapter(), wiring.gate);
   const { binding, loss, pcBinding } = workflowClients(wiring, card, session);
   const lookups = cardLookups(wiring, binding, loss);

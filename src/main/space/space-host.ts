@@ -34,7 +34,7 @@ export interface SpaceHostDeps {
   resyncPresence(): void;
   inspect(): Promise<DetectInspection>;
   /** A reset may have left the card with the factory PIN. Asked at each status. */
-  newPinDue(serial: string): boolean;
+  newPinDue(serial: string | null): boolean;
   hasSpace(serial: string): boolean;
   hasUnregisteredSpaceFile(serial: string): boolean;
   /** Letter of the drive, while it may be used. */
@@ -94,7 +94,7 @@ export class SpaceHost implements SpacePort {
       this.verification,
       this.isAfterSleep(presence.serial),
       mounted,
-      this.isNewPinDue(presence.serial),
+      this.deps.newPinDue(presence.serial),
     );
   }
 
@@ -273,10 +273,6 @@ export class SpaceHost implements SpacePort {
     return this.sleptCard !== null && (this.sleptCard.serial === null || this.sleptCard.serial === serial);
   }
 
-  private isNewPinDue(serial: string | null): boolean {
-    return serial !== null && this.deps.newPinDue(serial);
-  }
-
   private context(serial: string | null): SpaceContext {
     const letter = this.deps.mountedDrive();
     const mountedDrive = letter === null ? null : normalizeDrive(letter);
@@ -291,7 +287,7 @@ export class SpaceHost implements SpacePort {
       opening: serial !== null && serial === this.openingSerial,
       openFailure: this.openFailure?.serial === serial ? this.openFailure.kind : null,
       afterSleep: this.isAfterSleep(serial),
-      newPinDue: this.isNewPinDue(serial),
+      newPinDue: this.deps.newPinDue(serial),
       removalNotice: this.removal && (this.removal.verified ? 'closed' : 'unverified'),
     };
   }

@@ -20,8 +20,7 @@ import {
 } from '../kit';
 import { formatRecordTime } from '../lib/format-date';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
-import { NewPinForm, RESET_PIN_ERROR_KEYS } from '../settings/card/reset-pin-flow';
-import { useAttempt } from '../settings/parts/use-attempt';
+import { NewPinForm } from '../settings/card/reset-pin-flow';
 import { useNewPinDue } from '../space/use-card-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
@@ -94,35 +93,28 @@ export function RecoveryVerifyPage({
     recheck: () => spaceApi.checkSession(),
     onSettled: (result) => (result.ok || result.reason === 'not-needed' ? pinVerified() : void lookAgain()),
   });
-  if (useNewPinDue()) return <NewPin onExit={onExit} />;
+  const wayBack = <WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>;
+  if (useNewPinDue()) {
+    return (
+      <StepPage
+        data-testid="recovery-new-pin"
+        glyph={PinPadIcon}
+        title={lookup('settings.rpin.forced.title')}
+        footer={wayBack}
+      >
+        <NewPinForm />
+      </StepPage>
+    );
+  }
   return (
     <>
       {state.access === 'verified' ? (
         <Findings state={state} onVerify={verify} onExit={onExit} />
       ) : (
-        <CardNeeded state={state} onPin={pin.show} onLookAgain={lookAgain} onExit={onExit} />
+        <CardNeeded state={state} onPin={pin.show} onLookAgain={lookAgain} footer={wayBack} />
       )}
       <PinVerifyDialog {...pin.dialog} purpose="return-task" />
     </>
-  );
-}
-
-/** Comes first after a reset. Once it is set, the page goes on with the card's PIN. */
-function NewPin({ onExit }: { onExit: () => void }) {
-  const { busy, error, run } = useAttempt(RESET_PIN_ERROR_KEYS);
-  return (
-    <StepPage
-      data-testid="recovery-new-pin"
-      glyph={PinPadIcon}
-      title={lookup('settings.rpin.forced.title')}
-      footer={<WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>}
-    >
-      <NewPinForm
-        busy={busy}
-        error={error}
-        onSetPin={(pin) => void run(() => cvlClient.settings.completeResetPin({ pin }))}
-      />
-    </StepPage>
   );
 }
 
@@ -130,10 +122,10 @@ interface CardNeededProps {
   state: RecoveryVerifyState;
   onPin: () => void;
   onLookAgain: () => void;
-  onExit: () => void;
+  footer: ReactNode;
 }
 
-function CardNeeded({ state: { access, looking }, onPin, onLookAgain, onExit }: CardNeededProps) {
+function CardNeeded({ state: { access, looking }, onPin, onLookAgain, footer }: CardNeededProps) {
   const needsPin = access === 'pin-required';
   return (
     <StepPage
@@ -151,7 +143,7 @@ function CardNeeded({ state: { access, looking }, onPin, onLookAgain, onExit }: 
           {lookup(needsPin ? 'settings.hw.verify-pin' : 'activation.action.retry-detect')}
         </MainAction>
       }
-      footer={<WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>}
+      footer={footer}
     >
       <Alert role="status">
         {lookup(needsPin ? 'datarecovery.verify.pin-hint' : 'datarecovery.verify.connect')}

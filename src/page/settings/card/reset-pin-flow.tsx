@@ -11,7 +11,7 @@ import { validateForcedPin } from './pin-rules';
 
 export type ResetPinPhase = 'entry' | 'form' | 'locked' | 'forced' | 'success';
 
-export const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
+const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
   'not-ready': 'settings.rpin.error.not-ready',
   'sms-required': 'settings.rpin.error.sms-required',
   'sms-invalid': 'settings.rpin.error.sms-invalid',
@@ -54,12 +54,6 @@ export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowPro
     if (await run(() => settings.resetPin(proof))) onPhase('forced');
   }
 
-  async function setPin(pin: string) {
-    // Its error stays in view, also once the card turns out to have been given a PIN elsewhere.
-    onPhase('forced');
-    if (await run(() => settings.completeResetPin({ pin }))) onPhase('success');
-  }
-
   if (!wasReset && !locked && !active) return null;
   return (
     <ResetPinSection
@@ -73,12 +67,12 @@ export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowPro
       }}
       onCancel={cancel}
       onReset={reset}
-      onSetPin={setPin}
+      onPhase={onPhase}
     />
   );
 }
 
-export interface ResetPinSectionProps {
+interface ResetPinSectionProps {
   phase: ResetPinPhase;
   busy: boolean;
   error: TextKey | undefined;
@@ -86,10 +80,10 @@ export interface ResetPinSectionProps {
   onStart: () => void;
   onCancel: () => void;
   onReset: (proof: OwnerProof) => void;
-  onSetPin: (pin: string) => void;
+  onPhase: (phase: ResetPinPhase) => void;
 }
 
-export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: ResetPinSectionProps) {
+function ResetPinSection({ phase, onStart, onReset, onPhase, ...step }: ResetPinSectionProps) {
   return (
     <HardwareSection
       titleKey={phase === 'forced' ? 'settings.rpin.forced.title' : 'settings.rpin.title'}
@@ -123,9 +117,7 @@ export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: 
           onSubmit={onReset}
         />
       )}
-      {phase === 'forced' && (
-        <NewPinForm busy={step.busy} error={step.error} onSetPin={onSetPin} onStart={onStart} />
-      )}
+      {phase === 'forced' && <NewPinForm onPhase={onPhase} onStart={onStart} />}
       {phase === 'success' && (
         <Alert severity="success" data-testid="rpin-success">
           {lookup('settings.rpin.success')}
@@ -135,18 +127,21 @@ export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: 
   );
 }
 
-/** `onStart`: begins another reset, where a new PIN can't be set any more. */
-export function NewPinForm({
-  busy,
-  error,
-  onSetPin,
-  onStart,
-}: Pick<ResetPinSectionProps, 'busy' | 'error' | 'onSetPin'> & { onStart?: () => void }) {
+/** Without `onStart` it offers no other reset where a new PIN can't be set any more. */
+export function NewPinForm({ onPhase, onStart }: Partial<Pick<ResetPinSectionProps, 'onPhase' | 'onStart'>>) {
+  const { busy, error, run } = useAttempt(RESET_PIN_ERROR_KEYS);
   const { values, field, accepts } = useFields(['next', 'confirm']);
+
+  async function submit() {
+    if (!accepts(validateForcedPin(values.next, values.confirm))) return;
+    // The error stays in view, also once the card turns out to have been given a PIN elsewhere.
+    onPhase?.('forced');
+    const pin = values.next;
+    if (await run(() => cvlClient.settings.completeResetPin({ pin }))) onPhase?.('success');
+  }
+
   return (
-    <SettingsForm
-      onSubmit={() => accepts(validateForcedPin(values.next, values.confirm)) && onSetPin(values.next)}
-    >
+    <SettingsForm onSubmit={submit}>
       <Alert severity="warning">{lookup('settings.rpin.forced.body')}</Alert>
       <CardPinInput {...field('next')} labelKey="settings.pin.field.new" testId="rpin-next" />
       <CardPinInput {...field('confirm')} labelKey="settings.pin.field.confirm" testId="rpin-confirm" />
