@@ -216,7 +216,7 @@ function compose(): void {
     log.info(`[client] ${env.devServerUrl ?? 'page from the program files'} · ${events.busId}`);
 
     account = createAccountHost(context, (view) => followAccountState(view, accountFollowers));
-    activation = createActivationHost(context, card, { account, workspace: space.setup, recovery });
+    activation = createActivationHost(context, card, { account, space, recovery });
     followRestoredSession(account.state(), accountFollowers);
 
     openMainWindow(windowManager, quitGuard);

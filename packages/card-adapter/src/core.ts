@@ -169,7 +169,8 @@ export class AdapterCore {
       throw new CardAdapterError('ADAPTER_NATIVE_CRASH', message, lostAnswer(kind));
     }
     if (generation !== this.generation) {
-      throw new CardAdapterError('ADAPTER_DESTROYED', `late completion of ${cmd.fn} fenced by generation`);
+      const message = `late completion of ${cmd.fn} fenced by generation`;
+      throw new CardAdapterError('ADAPTER_DESTROYED', message, lostAnswer(kind));
     }
     return result;
   }

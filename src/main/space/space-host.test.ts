@@ -43,6 +43,7 @@ beforeEach(async () => {
     publish: ({ kind }) => published.push(kind),
     resyncPresence: vi.fn(),
     inspect: vi.fn(async () => OWN),
+    newPinDue: vi.fn(() => false),
     hasSpace: vi.fn(() => true),
     hasUnregisteredSpaceFile: () => false,
     mountedDrive: () => drive,
@@ -106,6 +107,14 @@ it.each<[CardPinCheck, SpacePinResult]>([
   vi.mocked(deps.verifyPin).mockResolvedValue(check);
   expect(await host.verifyPin(PIN)).toStrictEqual(result);
   expect(host.cardAccess().kind).toBe('pin-required');
+});
+
+it('gives no PIN to a card that was reset after it had been asked for', async () => {
+  vi.mocked(deps.newPinDue).mockReturnValue(true);
+  host.refresh();
+  expect(await host.verifyPin(PIN)).toEqual({ ok: false, reason: 'card-changed' });
+  expect(deps.verifyPin).not.toHaveBeenCalled();
+  expect(published).toEqual(['checking', 'pin-required', 'pin-required']);
 });
 
 it('spends no try on a malformed PIN, a second press or a look at the session', async () => {

@@ -35,6 +35,8 @@ export interface SpaceHostDeps {
   publish(status: SpaceStatus): void;
   resyncPresence(): void;
   inspect(): Promise<DetectInspection>;
+  /** A reset may have left the card with the factory PIN. Asked at each status. */
+  newPinDue(serial: string | null): boolean;
   hasSpace(serial: string): boolean;
   hasUnregisteredSpaceFile(serial: string): boolean;
   /** Letter of the drive, while it may be used. */
@@ -97,6 +99,7 @@ export class SpaceHost implements SpacePort {
       this.verification,
       this.isAfterSleep(presence.serial),
       mounted,
+      this.deps.newPinDue(presence.serial),
     );
   }
 
@@ -224,8 +227,10 @@ export class SpaceHost implements SpacePort {
   readonly verifyPin = singleFlight(async (pin: string): Promise<SpacePinResult> => {
     if (!CARD_PIN_RE.test(pin)) return { ok: false, reason: 'invalid' };
     const { serial } = this.presence();
-    if (serial === null || this.cardAccess().kind !== 'pin-required')
-      return { ok: false, reason: 'not-needed' };
+    const access = this.cardAccess();
+    if (serial === null || access.kind !== 'pin-required') return { ok: false, reason: 'not-needed' };
+    // It was asked for before the reset.
+    if (access.newPinDue) return { ok: false, reason: 'card-changed' };
     const { logins } = this;
     const check = await this.deps.verifyPin(serial, pin);
     if (check.kind === 'ok' || (check.kind === 'error' && !check.untried)) this.pinGivenIn = logins;
@@ -292,6 +297,7 @@ export class SpaceHost implements SpacePort {
       // Its files can be read all the same, so "not open" would be wrong.
       openFailure: isOverdue ? 'unknown' : openFailure,
       afterSleep: this.isAfterSleep(serial),
+      newPinDue: this.deps.newPinDue(serial),
       removalNotice: isOverdue ? 'unverified' : this.removedWithDrive ? 'closed' : null,
     };
   }
@@ -321,13 +327,13 @@ export class SpaceHost implements SpacePort {
   }
 
   private startInspection(serial: string): void {
-    const done = this.inspect().then(({ result, cardSn = serial, newPinDue }) => {
+    const done = this.inspect().then(({ result, cardSn = serial }) => {
       if (this.inspecting?.done !== done) return;
       this.inspecting = null;
       // Nobody loses the drive they work in over a lost request.
       const isOutlasted = isUnanswered(result) && this.status().kind === 'open';
       if (!isOutlasted && this.presence().serial === serial && cardSn === serial)
-        this.inspection = { serial, result, newPinDue };
+        this.inspection = { serial, result };
       this.publishIfChanged();
     });
     this.inspecting = { serial, done };

@@ -21,7 +21,7 @@ type SpaceContext = Pick<ClientContext, 'desktop' | 'events' | 'env' | 'files'>;
 interface SpaceNeighbours {
   card: Pick<ClientCard, 'signals' | 'real' | 'onEvent'>;
   /** The activation host of the moment. */
-  checks: () => Pick<CardChecks, 'inspect' | 'verifyPinForSpace' | 'checkPcBound'>;
+  checks: () => Pick<CardChecks, 'inspect' | 'newPinDue' | 'verifyPinForSpace' | 'checkPcBound'>;
 }
 
 /** With what only the composition root and the space's own growth use. */
@@ -159,6 +159,7 @@ function createHost(
     publish: (status) => events.publish(SPACE_STATUS_TOPIC, status),
     resyncPresence: () => real?.source.resync(),
     inspect: () => checks().inspect(),
+    newPinDue: (serial) => checks().newPinDue(serial),
     verifyPin: (serial, pin) => checks().verifyPinForSpace(serial, pin),
     checkPcBound: (serial) => checks().checkPcBound(serial),
     hasSpace: (serial) => lifecycle?.hasSpace(serial) ?? false,

@@ -93,7 +93,7 @@ it('drops the service’s answer once the card has spoken', async () => {
   expect(result.current).toEqual([null, false]);
 });
 
-it('leads back to the check of the data, after the wizard and once for each sign-in', async () => {
+it('leads back to the check of the data, after the wizard, each sign-in, and with the drive', async () => {
   const { account, space } = watch(noCard, {
     'recovery.entry': () => ({ state: 'verify', access: 'pin-required', materials: 'pending' }),
   });
@@ -110,6 +110,9 @@ it('leads back to the check of the data, after the wizard and once for each sign
   expect(checkOpen.current).toBe(false);
   await account('Unauthenticated');
   await account('Authenticated');
+  expect(checkOpen.current).toBe(true);
+  await settled(closeDataRecovery);
+  await space({ kind: 'open', drive: 'M:', capacity: null });
   expect(checkOpen.current).toBe(true);
 });
 

@@ -20,7 +20,8 @@ export function useWayToDataCheck(signedIn: boolean, isSetUp: boolean, driveOpen
       (entry) => {
         if (entry.state !== 'verify') return;
         if (entry.materials === 'pending') openDataRecovery();
-        else setLacksEnd(true);
+        // Also whoever leaves it, to have a forgotten PIN reset, say, comes back to it with the drive.
+        setLacksEnd(true);
       },
       () => undefined,
     );

@@ -33,11 +33,11 @@ export class CardAdapterF45Port {
   constructor(private readonly getCard: CardAccessor) {}
 
   /** Null: no card that answers. */
-  async queryCardInfo(): Promise<{ locked: boolean; leftRetryCnt: number } | null> {
+  async queryCardInfo(): Promise<{ cardSn: string; locked: boolean; leftRetryCnt: number } | null> {
     const { session } = requireCard(this.getCard);
     try {
-      const { locked } = (await session.queryCardInfo()).status;
-      return { locked, leftRetryCnt: locked ? 0 : PIN_LOCK_THRESHOLD };
+      const { sn: cardSn, status } = await session.queryCardInfo();
+      return { cardSn, locked: status.locked, leftRetryCnt: status.locked ? 0 : PIN_LOCK_THRESHOLD };
     } catch (error) {
       cardError(error);
       return null;
