@@ -1,5 +1,6 @@
 import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { onceFreeSync } from '@corvel/windows-files';
 
 /** Older revisions stay for a while, for whoever is still reading or building on one. */
 const KEPT = 16;
@@ -54,7 +55,7 @@ export class Revisions<State> {
         continue;
       }
       try {
-        const text = readFileSync(this.fileOf(number), 'utf8');
+        const text = onceFreeSync(() => readFileSync(this.fileOf(number), 'utf8'));
         this.known = { number, text, state: JSON.parse(text) as State };
         return this.known;
       } catch (error) {
