@@ -133,6 +133,18 @@ describe('a forgotten PIN', () => {
     expect([isNewPinDue(), owner.onCard.tries]).toEqual([false, 5]);
   });
 
+  it('is replaced by setup too, which asks for no PIN that the card has no more', async () => {
+    const owner = await Owner.inService(server);
+    const { host } = owner;
+    await host.resetPinSms();
+    expect(await host.resetPin(server.smsCode(owner.phone)!, PASSWORD)).toEqual(OK);
+    await host.detect();
+    expect(await host.preparePin()).toEqual({ ok: true, mode: 'set' });
+    expect(await host.setPin(NEW_PIN)).toEqual(OK);
+    expect(await host.activate()).toEqual(OK);
+    await owner.expectInService();
+  });
+
   it('touches no card that is put in while the service is asked', async () => {
     const owner = await Owner.inService(server);
     const { host, card } = owner;
