@@ -186,3 +186,13 @@ it.each<[string, string[], string[], string[]]>([
   expect(await read()).toEqual(told);
   expect(await read()).toEqual([]);
 });
+
+it('tells again of several cards when one was away while the other could not be read', async () => {
+  cards('A', 'B');
+  expect(await read()).toEqual(['2 cards']);
+  desk.mute = true;
+  cards('A');
+  expect(await read()).toEqual(['detecting']);
+  cards('A', 'B');
+  expect(await read()).toEqual(['2 cards']);
+});
