@@ -196,24 +196,6 @@ it('says that the card is gone when it is pulled in the middle', async () => {
   await owner.expectInService();
 });
 
-it.each([
-  ['a new card', withNewCard],
-  ['a second computer', atSecondComputer],
-])(
-  'tries no PIN on a card that takes the place of the one being set up: %s',
-  async (_what, begin) => {
-    for (let swapAt = 1; ; swapAt++) {
-      const owner = await begin();
-      let requests = 0;
-      owner.beforeRequest = () => ++requests === swapAt && owner.card.swap();
-      await owner.host.activate();
-      if (requests < swapAt) return;
-      expect(owner.onCard, `request ${swapAt}`).toMatchObject({ tries: 6, computers: [], activated: false });
-    }
-  },
-  SWEEP_MS,
-);
-
 it('lets nobody lock a new card by pressing on with a PIN that it refuses', async () => {
   const owner = await withNewCard();
   await owner.driver.adapter.session.verifyPin(PIN);

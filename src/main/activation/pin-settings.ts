@@ -97,7 +97,7 @@ export function pinSettings({ card, reset, pinResets, cardIdOf, passwordProof }:
     // The card may have the new PIN from now on, and after a restart its owner must be able to enter it.
     pinResets.clear(cardId);
     try {
-      await reset.completeForcedModify(cardId, newPin);
+      await reset.completeForcedModify(cardId, newPin, card.pinsOf(cardSn));
     } catch (error) {
       // It has been given a PIN elsewhere.
       if (errorCodeOf(error) === 'F45_RESET_CHALLENGE_FAILED') forcedPending = null;

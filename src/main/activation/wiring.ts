@@ -86,7 +86,11 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
     detectCard: () => detectCard(() => card.readCard(), lookups),
     recoveryDisclosure: steps.recoveryDisclosure,
     runChain: (cardSn, pin, onStep) =>
-      runChain(card, workflowClients(wiring, card, sessionOfThisAccount(session)), { cardSn, pin, onStep }),
+      runChain(card, workflowClients(wiring, card, sessionOfThisAccount(session), cardSn), {
+        cardSn,
+        pin,
+        onStep,
+      }),
     workspace: wiring.workspace,
     localData: recovery.localData,
     predecessors: (cardSn) => recovery.client.predecessors(cardSn),
@@ -146,6 +150,8 @@ function workflowClients(
   { account, transport, stores }: ActivationHostWiring,
   { getCard }: CardSteps,
   session: SessionAccessor,
+  /** The only card that they may give a PIN. */
+  cardSn?: string,
 ) {
   const frame = { transport, session };
   const signingOut = {
@@ -155,9 +161,13 @@ function workflowClients(
   const macs = new CardAdapterF44MacPort(getCard);
   const { intentStore, journalStore } = stores;
   return {
-    binding: new CardBindingClient({ ...signingOut, card: new CardAdapterF41Port(getCard) }),
+    binding: new CardBindingClient({ ...signingOut, card: new CardAdapterF41Port(getCard, cardSn) }),
     loss: new CardLossClient(signingOut),
-    activation: new CardActivationClient({ ...frame, card: new CardAdapterF42Port(getCard), intentStore }),
+    activation: new CardActivationClient({
+      ...frame,
+      card: new CardAdapterF42Port(getCard, cardSn),
+      intentStore,
+    }),
     pcBinding: new CardPcBindingClient({
       ...frame,
       card: macs,

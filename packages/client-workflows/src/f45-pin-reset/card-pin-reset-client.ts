@@ -146,13 +146,14 @@ export class CardPinResetClient {
     return unresolved ? { state: 'reset-outcome-unresolved' } : null;
   }
 
-  /** May be repeated after any failure: it goes on from the PIN that the card has by then. */
+  /** May be repeated after any failure: it goes on from the PIN that the card has by then. `card`: that one alone. */
   async completeForcedModify(
     cardId: string,
     newPin: string,
+    card: Pick<F45CardPort, 'verifyPin' | 'changePin'> = this.card,
   ): Promise<{ cardId: string; ok: true; forcedModifyCompleted: boolean }> {
     if (!validatePinFormat(newPin)) throw new F45Error('F45_PIN_FORMAT_INVALID', 0);
-    await this.replaceResetPin(cardId, newPin);
+    await this.replaceResetPin(cardId, newPin, card);
     const journal = this.journals.getByCardId(cardId);
     if (journal?.phase === 'native-success-before-outcome-post') {
       await this.reportSuccess(journal).catch((error: unknown) => {
@@ -202,14 +203,18 @@ export class CardPinResetClient {
     };
   }
 
-  private async replaceResetPin(cardId: string, newPin: string): Promise<void> {
+  private async replaceResetPin(
+    cardId: string,
+    newPin: string,
+    card: Pick<F45CardPort, 'verifyPin' | 'changePin'>,
+  ): Promise<void> {
     const known = this.knownPins.get(cardId) ?? { kind: 'one-of', pins: [F45_FACTORY_DEFAULT_PIN] };
     const mayHave = (...pins: string[]) =>
       this.knownPins.set(cardId, { kind: 'one-of', pins: [...new Set(pins)] });
     const candidates = known.kind === 'changed' ? [known.pin] : known.pins;
     for (const [place, pin] of candidates.entries()) {
       const others = candidates.slice(place + 1);
-      const { ok, locked } = await this.card.verifyPin(pin);
+      const { ok, locked } = await card.verifyPin(pin);
       if (locked) throw new F45Error('F45_CARD_LOCKED', 0, 'reset did not clear lock; unlock via F42 first');
       if (!ok) {
         mayHave(...others);
@@ -218,7 +223,7 @@ export class CardPinResetClient {
       // An uncertain PIN is changed even to itself: only that shows it to be the card's, logged in or not.
       if (known.kind === 'changed' && pin === newPin) return;
       mayHave(newPin, pin, ...others);
-      const change = await this.card.changePin(pin, newPin);
+      const change = await card.changePin(pin, newPin);
       if (change.kind === 'ok') {
         this.knownPins.set(cardId, { kind: 'changed', pin: newPin });
         return;
