@@ -37,6 +37,11 @@ export function useWayToDataCheck(signedIn: boolean, isSetUp: boolean): void {
   }, [isWanted]);
 }
 
+/** For whoever has left the check, and asks in vain for data that only it can open. */
+export async function returnToDataCheck(): Promise<void> {
+  if (missingOf(await cvlClient.recovery.entry()) === 'materials') openDataRecovery();
+}
+
 function missingOf(entry: RecoveryEntryResult): Missing {
   if (entry.state !== 'verify') return null;
   return entry.materials === 'pending' ? 'materials' : 'end';

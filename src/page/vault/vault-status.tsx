@@ -1,6 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
+import { returnToDataCheck } from '../activation/use-way-to-data-check';
 import {
   SPACE_STATE_PRESENTATION,
   SPACE_STATE_TEXTS,
@@ -143,7 +144,10 @@ export function vaultStatusPanel(
 const RECHECKS = {
   'recheck-connection': () => recheckSpace('recheck-connection'),
   'recheck-card': () => recheckSpace('recheck-status'),
-  'recheck-vault': () => cvlClient.vault.recheck(),
+  'recheck-vault': async () => {
+    const { kind } = await cvlClient.vault.recheck();
+    if (kind === 'unknown' || kind === 'read-failed') await returnToDataCheck();
+  },
 };
 
 /** Does what a panel's button offers. No answer is read: the new status arrives through the atom. */
