@@ -196,3 +196,15 @@ it('tells again of several cards when one was away while the other could not be 
   cards('A', 'B');
   expect(await read()).toEqual(['2 cards']);
 });
+
+it('faults a card that reports no serial, without taking it for another', async () => {
+  cards('');
+  expect(await read()).toEqual(['detecting', 'inserted  present-fault', 'fault hardware-fault']);
+  cards('A');
+  expect(await read()).toEqual(['removed  after 1000', 'inserted A present-ready']);
+  cards('');
+  service.requestQuery();
+  expect(await read()).toEqual(['present-ready → present-fault', 'fault hardware-fault']);
+  cards('A');
+  expect(await read()).toEqual(['present-fault → present-ready']);
+});

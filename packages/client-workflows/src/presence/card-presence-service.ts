@@ -181,7 +181,7 @@ export class CardPresenceService {
     this.lastWord = null;
 
     const before = this.current;
-    const card = toPresenceCard(info, this.now());
+    const card = toPresenceCard(info, before, this.now());
     const sameCard = before?.serial === card.serial;
     if (before !== null && !sameCard) {
       this.tellRemoved(before);
@@ -223,10 +223,15 @@ export class CardPresenceService {
   }
 }
 
-function toPresenceCard({ sn, status, rawCardStatusByte }: CardInfo, now: number): PresenceCard {
+/** A card that reports no serial is faulty, whatever else it says, and still the one that was there. */
+function toPresenceCard(
+  { sn, status, rawCardStatusByte }: CardInfo,
+  before: PresenceCard | null,
+  now: number,
+): PresenceCard {
   return {
-    serial: sn,
-    state: cascadeCardState(rawCardStatusByte),
+    serial: sn || (before?.serial ?? ''),
+    state: sn === '' ? 'present-fault' : cascadeCardState(rawCardStatusByte),
     rawStatusByte: rawCardStatusByte,
     status: {
       fault: status.hardwareFault,
