@@ -125,6 +125,11 @@ describe('a forgotten PIN', () => {
     server.fault({ path: '/pin-reset/forced-modify/complete', how: 'cut-before' });
     expect(await owner.host.completeResetPin(NEW_PIN)).toEqual(OK);
     expect([isNewPinDue(), owner.onCard]).toMatchObject([false, { pin: NEW_PIN, tries: 6 }]);
+    const reports = () => server.log().filter(({ path }) => path.endsWith('/forced-modify/complete')).length;
+    const lost = reports();
+    owner.restart();
+    await owner.host.inspect();
+    await expect.poll(reports).toBe(lost + 1);
 
     await resetAndRestart();
     // On another computer.

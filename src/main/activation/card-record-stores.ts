@@ -142,6 +142,11 @@ export class PersistentPinResetStore extends SealedCardRecords<ResetJournal> imp
   cardIdOf(cardSn: string | null): string | null {
     return [...this.entries.values()].find((entry) => entry.cardSn === cardSn)?.cardId ?? null;
   }
+
+  /** Cards that have their new PIN, though the service may not have heard of it. */
+  untold(): string[] {
+    return [...this.entries.values()].filter(({ cardSn }) => cardSn === '').map(({ cardId }) => cardId);
+  }
 }
 
 export interface CardRecordStores {

@@ -83,10 +83,11 @@ export function pinSettings({
 
   async function setNewPin(newPin: string): Promise<PinResetResult> {
     if (!isAcceptableNewPin(newPin)) return { ok: false, reason: 'pin-invalid' };
-    const cardId = pinResets.cardIdOf(await card.presentSerial());
-    if (cardId === null) return NOT_READY;
+    const cardSn = await card.presentSerial();
+    const cardId = pinResets.cardIdOf(cardSn);
+    if (cardSn === null || cardId === null) return NOT_READY;
     await card.logout();
-    await reset.completeForcedModify(cardId, newPin);
+    await reset.completeForcedModify(cardId, newPin, card.pinsOf(cardSn));
     return { ok: true };
   }
 

@@ -17,6 +17,7 @@ import {
   sessionOfThisAccount,
 } from '@corvel/client-workflows';
 import { recordOf } from '@corvel/contract';
+import { log } from '@corvel/log';
 import type { AccountPort } from '../account/account-port';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
@@ -91,7 +92,11 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
     detectCard: () => detectCard(() => card.readCard(), lookups),
     recoveryDisclosure: steps.recoveryDisclosure,
     runChain: (cardSn, pin, onStep) =>
-      runChain(card, workflowClients(wiring, card, sessionOfThisAccount(session)), { cardSn, pin, onStep }),
+      runChain(card, workflowClients(wiring, card, sessionOfThisAccount(session), cardSn), {
+        cardSn,
+        pin,
+        onStep,
+      }),
     workspace: wiring.workspace,
     localData: recovery.localData,
     predecessors: (cardSn) => recovery.client.predecessors(cardSn),
@@ -99,16 +104,21 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
     computerLabel: wiring.computerName,
   });
 
+  const pinReset = new CardPinResetClient({ transport, session, card: card.pins, journalStore: pinResets });
   const pins = pinSettings({
     card,
-    reset: new CardPinResetClient({ transport, session, card: card.pins, journalStore: pinResets }),
+    reset: pinReset,
     pinResets,
     cardIdOf,
     passwordProof: (password) => account.requestPasswordReauth(password, 'pin-reset'),
   });
 
   return {
-    inspect: () => setup.inspect(),
+    inspect() {
+      for (const cardId of pinResets.untold())
+        pinReset.resumePendingResetOperation(cardId).catch((error) => log.warn('[settings] not told', error));
+      return setup.inspect();
+    },
     newPinDue,
     verifyPinForSpace: (cardSn, pin) => card.verifyPin(cardSn, pin),
     signInCard: (cardSn, data) => card.signInCard(cardSn, data),
@@ -148,6 +158,8 @@ function workflowClients(
   { account, transport, stores }: ActivationHostWiring,
   { getCard }: CardSteps,
   session: SessionAccessor,
+  /** The only card that they may give a PIN. */
+  cardSn?: string,
 ) {
   const frame = { transport, session };
   const signingOut = {
@@ -157,9 +169,13 @@ function workflowClients(
   const macs = new CardAdapterF44MacPort(getCard);
   const { intentStore, journalStore } = stores;
   return {
-    binding: new CardBindingClient({ ...signingOut, card: new CardAdapterF41Port(getCard) }),
+    binding: new CardBindingClient({ ...signingOut, card: new CardAdapterF41Port(getCard, cardSn) }),
     loss: new CardLossClient(signingOut),
-    activation: new CardActivationClient({ ...frame, card: new CardAdapterF42Port(getCard), intentStore }),
+    activation: new CardActivationClient({
+      ...frame,
+      card: new CardAdapterF42Port(getCard, cardSn),
+      intentStore,
+    }),
     pcBinding: new CardPcBindingClient({
       ...frame,
       card: macs,

@@ -1,6 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
+import { returnToDataCheck } from '../activation/use-way-to-data-check';
 import {
   type PinPurpose,
   SPACE_STATE_PRESENTATION,
@@ -144,7 +145,10 @@ export function vaultStatusPanel(
 const RECHECKS = {
   'recheck-connection': () => recheckSpace('recheck-connection'),
   'recheck-card': () => recheckSpace('recheck-status'),
-  'recheck-vault': () => cvlClient.vault.recheck(),
+  'recheck-vault': async () => {
+    const { kind } = await cvlClient.vault.recheck();
+    if (kind === 'unknown' || kind === 'read-failed') await returnToDataCheck();
+  },
 };
 
 /** A locked card and an unknown outcome are the PIN dialog's own to tell. */

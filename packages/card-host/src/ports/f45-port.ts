@@ -30,7 +30,11 @@ export class CardAdapterF45Port {
   /** The workflow passes a challenge around as bytes, the card wants the handle it gave out. */
   private pendingChallenge: ChallengeHandle | null = null;
 
-  constructor(private readonly getCard: CardAccessor) {}
+  /** `cardSn`: the only card that may be given a PIN. */
+  constructor(
+    private readonly getCard: CardAccessor,
+    private readonly cardSn?: string,
+  ) {}
 
   /** Null: no card that answers. */
   async queryCardInfo(): Promise<{ cardSn: string; locked: boolean; leftRetryCnt: number } | null> {
@@ -47,7 +51,7 @@ export class CardAdapterF45Port {
   async verifyPin(pin: string): Promise<PinCheck> {
     const { session } = requireCard(this.getCard);
     try {
-      await session.verifyPin(pin);
+      await session.verifyPin(pin, this.cardSn);
       return PIN_ACCEPTED;
     } catch (error) {
       const { code, details } = cardError(error);

@@ -50,7 +50,7 @@ function setUp() {
     client,
     /** Another run of the program, which knows what was recorded and no PIN. */
     start,
-    isDue: () => journalStore.getByCardId('card') !== null,
+    isDue: () => Boolean(journalStore.getByCardId('card')?.cardSn),
     reset: () => client.resetPin('card', 'challenge', '123456', 'proof'),
   };
 }

@@ -130,12 +130,16 @@ export class CardPinResetClient {
     }
   }
 
-  /** Tells the server what became of an interrupted reset; never resets again. Null when there is nothing to tell. */
+  /**
+   * Tells the server what it hasn't heard yet: what became of an interrupted reset, or that the card has its new PIN.
+   * Never resets again. Null when no outcome is left to tell.
+   */
   async resumePendingResetOperation(
     cardId: string,
   ): Promise<ResetOutcome | { state: 'reset-outcome-unresolved' } | null> {
     const journal = this.journals.getByCardId(cardId);
     if (journal?.phase === 'native-success-before-outcome-post') return this.reportSuccess(journal);
+    if (journal?.phase === 'new-pin-set') await this.reportNewPin(journal);
     if (journal?.phase !== 'native-call-in-flight') return null;
     await this.postResetOutcome(journal, 'native-unknown').catch((error: unknown) => {
       if (!(error instanceof F45Error)) throw error;
@@ -146,16 +150,17 @@ export class CardPinResetClient {
 
   /**
    * Succeeds once the card has the new PIN, whether or not the server could be told. May be repeated after any failure:
-   * it goes on from the PIN that the card has by then.
+   * it goes on from the PIN that the card has by then. `card`: that one alone.
    */
   async completeForcedModify(
     cardId: string,
     newPin: string,
+    card: Pick<F45CardPort, 'verifyPin' | 'changePin'> = this.card,
   ): Promise<{ cardId: string; ok: true; forcedModifyCompleted: boolean }> {
     if (!validatePinFormat(newPin)) throw new F45Error('F45_PIN_FORMAT_INVALID', 0);
     const journal = this.journals.getByCardId(cardId);
-    if (journal === null) throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'no reset is known');
-    await this.replaceResetPin(journal, newPin);
+    if (!journal?.cardSn) throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'no reset is known');
+    await this.replaceResetPin(journal, newPin, card);
     const forcedModifyCompleted = await this.reportNewPin(journal).catch(() => false);
     return { cardId, ok: true, forcedModifyCompleted };
   }
@@ -192,21 +197,25 @@ export class CardPinResetClient {
     };
   }
 
-  private async replaceResetPin(journal: ResetJournal, newPin: string): Promise<void> {
+  private async replaceResetPin(
+    journal: ResetJournal,
+    newPin: string,
+    card: Pick<F45CardPort, 'verifyPin' | 'changePin'>,
+  ): Promise<void> {
     const { cardId } = journal;
     // After an end of the program in the middle of a change, most people enter the same PIN again.
     const afterRestart = journal.phase === 'new-pin-in-flight' ? [FACTORY_PIN, newPin] : [FACTORY_PIN];
     const candidates = this.possiblePins.get(cardId) ?? afterRestart;
     for (const [place, pin] of candidates.entries()) {
       const others = candidates.slice(place + 1);
-      const { ok, locked } = await this.card.verifyPin(pin);
+      const { ok, locked } = await card.verifyPin(pin);
       if (locked) throw new F45Error('F45_CARD_LOCKED', 0, 'reset did not clear lock; unlock via F42 first');
       if (ok) {
         this.journals.put({ ...journal, phase: 'new-pin-in-flight' });
         this.possiblePins.set(cardId, [...new Set([newPin, pin, ...others])]);
         // An uncertain PIN is changed even to itself: only that shows it to be the card's, logged in or not.
-        const change = await this.card.changePin(pin, newPin);
-        if (change.kind === 'ok') return this.forgetReset(cardId);
+        const change = await card.changePin(pin, newPin);
+        if (change.kind === 'ok') return this.settle(journal);
         if (change.kind === 'io-unknown') throw mapChangeFailure(change);
         if (change.kind !== 'old-pin-incorrect') {
           this.possiblePins.set(cardId, [pin, ...others]);
@@ -216,13 +225,15 @@ export class CardPinResetClient {
       this.possiblePins.set(cardId, others);
     }
     // It has been given a PIN elsewhere, or was never reset.
-    this.forgetReset(cardId);
+    this.possiblePins.delete(cardId);
+    this.journals.clear(cardId);
     throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'default-pin login failed');
   }
 
-  private forgetReset(cardId: string): void {
-    this.possiblePins.delete(cardId);
-    this.journals.clear(cardId);
+  /** The card has its new PIN: only the server is still to be told. */
+  private settle(journal: ResetJournal): void {
+    this.possiblePins.delete(journal.cardId);
+    this.journals.put({ ...journal, cardSn: '', phase: 'new-pin-set' });
   }
 
   private async reportNewPin(journal: ResetJournal): Promise<boolean> {
@@ -235,6 +246,8 @@ export class CardPinResetClient {
     const { cardId } = journal;
     const path = '/pin-reset/forced-modify/complete';
     const reply = await this.post(path, { cardId }, 'F45_FORCED_MODIFY_PENDING');
+    // It may have been reset once more meanwhile.
+    if (this.journals.getByCardId(cardId)?.phase === 'new-pin-set') this.journals.clear(cardId);
     return reply.fields.forcedModifyPending === false;
   }
 

@@ -1,12 +1,12 @@
 import { CardRecords } from '../frame/card-records';
 
-/**
- * A reset that the service has allowed. It is there from just before the card's call until the card surely wasn't
- * reset, or is known to have another PIN than the factory's: meanwhile no other PIN may be asked for.
- */
+/** A reset that the server has allowed, from just before the card's call until the server knows how it ended. */
 export interface ResetJournal {
   resetOperationId: string;
   cardId: string;
+  /**
+   * While the card may have the factory PIN: no other may be asked for. Empty from the time that it surely has another.
+   */
   cardSn: string;
   accountDeviceId: string;
   resetOperationProof: string;
@@ -15,7 +15,8 @@ export interface ResetJournal {
     | 'native-success-before-outcome-post'
     | 'native-outcome-posted'
     /** The card may have the new PIN already. */
-    | 'new-pin-in-flight';
+    | 'new-pin-in-flight'
+    | 'new-pin-set';
   createdAt: number;
   /** As the server sent it, else in milliseconds since the epoch. */
   expiresAt: unknown;
