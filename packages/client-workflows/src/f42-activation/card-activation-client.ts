@@ -243,7 +243,7 @@ export class CardActivationClient {
   }
 }
 
-/** Asking again won't change it. Another session can, or a lost card that is found; and a server in trouble is no answer. */
+/** No later run will be told otherwise, as it may be with another session, or once a lost card is found. */
 function isFinalRefusal(error: unknown): boolean {
   if (!(error instanceof F42Error) || [UNBINDING, CARD_LOST].includes(error.code)) return false;
   const { status } = error;
