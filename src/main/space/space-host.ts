@@ -5,7 +5,14 @@ import {
   reduceCardPresence,
 } from '@corvel/shell-contract/card-presence';
 import { CARD_PIN_RE } from '#shared/card-pin';
-import type { CardAccess, SpaceCapacity, SpaceOpenResult, SpacePinResult, SpaceStatus } from '#shared/space';
+import {
+  type CardAccess,
+  normalizeDrive,
+  type SpaceCapacity,
+  type SpaceOpenResult,
+  type SpacePinResult,
+  type SpaceStatus,
+} from '#shared/space';
 import type { CardPinCheck, DetectInspection, PcBoundCheck } from '../activation/activation-host';
 import { singleFlight } from '../order/single-flight';
 import type { SpaceLocation } from '../user-files/import-source';
@@ -15,7 +22,6 @@ import {
   deriveCardAccess,
   deriveSpaceStatus,
   isUnanswered,
-  normalizeDrive,
   type PinVerification,
   type SpaceContext,
   type SpaceInspection,

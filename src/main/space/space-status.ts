@@ -41,8 +41,6 @@ const BLOCKED_STATUS = {
   'loss-unverifiable': 'loss-unverifiable',
 } as const satisfies Record<BlockedReason, SpaceStatus['kind']>;
 
-export const normalizeDrive = (drive: string): Drive => `${drive.replace(/[:\\/]+$/, '').toUpperCase()}:`;
-
 export const sameStatus = (previous: SpaceStatus | null, next: SpaceStatus): boolean =>
   previous !== null && JSON.stringify(previous) === JSON.stringify(next);
 

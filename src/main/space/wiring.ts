@@ -1,5 +1,5 @@
 import { log } from '@corvel/log';
-import { SPACE_STATUS_TOPIC } from '#shared/space';
+import { normalizeDrive, SPACE_STATUS_TOPIC } from '#shared/space';
 import type { CardChecks } from '../activation/activation-host';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
@@ -14,7 +14,6 @@ import { buildWorkspaceLifecycle, type WorkspaceLifecycle } from '../workspace/w
 import { NO_WORKSPACE, workspaceSetup } from '../workspace/workspace-setup';
 import type { ClientSpace, MountedSpace } from './client-space';
 import { SpaceHost } from './space-host';
-import { normalizeDrive } from './space-status';
 
 type SpaceContext = Pick<ClientContext, 'desktop' | 'events' | 'env' | 'files'>;
 

@@ -2,6 +2,7 @@
 import { metaSidecarPathOf, REGISTRY_KINDS, spaceFileName } from '@corvel/client-workflows';
 import { describeFault } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
+import { normalizeDrive } from '#shared/space';
 import { MIB } from '#shared/storage-sizes';
 import { FsRegistryStore, registryFileName, type WorkspaceFiles } from './stores';
 
@@ -12,8 +13,8 @@ export const GB_TO_MB = 1024;
 const USUAL_LETTER = 'M';
 
 /** "m:\" is "M". */
-export const stripColon = (drive: string): string => drive.replace(/[:\\]+$/, '').toUpperCase();
-export const rootOf = (drive: string): string => `${stripColon(drive)}:\\`;
+export const stripColon = (drive: string): string => normalizeDrive(drive).slice(0, -1);
+export const rootOf = (drive: string): string => `${normalizeDrive(drive)}\\`;
 export const toWin32Path = (path: string): string => path.replaceAll('/', '\\');
 
 export type Allocation =

@@ -10,6 +10,7 @@ import {
 } from '@corvel/client-workflows';
 import { describeFault } from '@corvel/log';
 import type { SpaceProposal } from '#shared/activation';
+import { normalizeDrive } from '#shared/space';
 import { GIB, MIB } from '#shared/storage-sizes';
 import type { CardSpace } from './card-space';
 import { CardSpaces } from './card-spaces';
@@ -170,7 +171,7 @@ export class WorkspaceLifecycle {
     if (this.hasUnregisteredSpaceFile(serial)) return { kind: 'conflict' };
     const existing = this.spaces.forCard(serial).space();
     if (existing) {
-      const drive = `${stripColon(existing.driveLetter)}:`;
+      const drive = normalizeDrive(existing.driveLetter);
       return { kind: 'ok', capacityGb: this.capacityGbOf(existing), drive, existing: true };
     }
     const size = this.sizeOfNewSpace();
