@@ -19,6 +19,7 @@ import {
   WorkspaceModuleIcon,
 } from '../kit';
 import { formatRecordTime } from '../lib/format-date';
+import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
 import { NewPinForm } from '../settings/card/reset-pin-flow';
 import { useNewPinDue } from '../space/use-card-status';
@@ -88,6 +89,7 @@ export function RecoveryVerifyPage({
   spaceApi = cvlClient.space,
 }: RecoveryVerifyPageProps) {
   const { state, lookAgain, verify, pinVerified } = useVerification(api, access);
+  const navigate = useNavigate();
   const pin = usePinDialog({
     verify: (typed) => spaceApi.verifyPin({ pin: typed }),
     recheck: () => spaceApi.checkSession(),
@@ -109,7 +111,12 @@ export function RecoveryVerifyPage({
   return (
     <>
       {state.access === 'verified' ? (
-        <Findings state={state} onVerify={verify} onExit={onExit} />
+        <Findings
+          state={state}
+          onVerify={verify}
+          onExit={onExit}
+          onEnterOverview={() => void navigate('overview').then(onExit)}
+        />
       ) : (
         <CardNeeded state={state} onPin={pin.show} onLookAgain={lookAgain} footer={wayBack} />
       )}
@@ -156,10 +163,12 @@ export function Findings({
   state: { result, running },
   onVerify,
   onExit,
+  onEnterOverview,
 }: {
   state: RecoveryVerifyState;
   onVerify: () => void;
   onExit: () => void;
+  onEnterOverview: () => void;
 }) {
   const outcome = result?.state ?? 'none';
   const completed = result?.state === 'completed';
@@ -188,7 +197,7 @@ export function Findings({
         <>
           <MainAction
             loading={running}
-            onClick={completed ? onExit : onVerify}
+            onClick={completed ? onEnterOverview : onVerify}
             data-testid={completed ? 'recovery-verify-done' : 'recovery-verify-start'}
           >
             {lookup(action)}
