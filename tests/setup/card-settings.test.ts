@@ -130,7 +130,12 @@ describe('a forgotten PIN', () => {
     const reports = () => server.log().filter(({ path }) => path.endsWith('/forced-modify/complete')).length;
     const lost = reports();
     owner.restart();
-    await owner.host.inspect();
+    for (const phone of [await newAccount(server), owner.phone]) {
+      await owner.account.logout();
+      await owner.signIn(phone);
+      await owner.host.inspect();
+    }
+    // By its owner alone.
     await expect.poll(reports).toBe(lost + 1);
 
     await resetAndRestart();
