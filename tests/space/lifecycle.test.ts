@@ -79,6 +79,27 @@ describe('building', () => {
     expect([run.precheck(), await run.build()]).toEqual([{ kind: 'too-small' }, { kind: 'space-too-small' }]);
   });
 
+  it.each([1, 12])(
+    'keeps a space whose records cannot be read for a moment: %s reads',
+    async (unread) => {
+      await buildAndClose();
+      for (let at = 1; ; at++) {
+        run = await pc.start();
+        let reads = 0;
+        run.onStep = (step) => {
+          if (step.startsWith('read') && ++reads >= at && reads < at + unread) throw new Error('EBUSY');
+        };
+        await run.build();
+        run.onStep = () => undefined;
+        await run.lifecycle.onRemoved();
+        expect([await run.open(), read()], `read ${at}`).toEqual(['restored', 'kept']);
+        await run.lifecycle.onRemoved();
+        if (reads < at) return expect(at).toBeGreaterThan(20);
+      }
+    },
+    60_000,
+  );
+
   it('proposes a space that has grown with the size of its file', async () => {
     await buildAndClose();
     await run.lifecycle.expandSpaceFile(pc.serial, BigInt(60 * GIB));
