@@ -143,6 +143,11 @@ it('ends in service where the service refuses for good an activation that anothe
   server.fault({ path: '/card-activations/*/confirm', how: overtaken });
   expect(await owner.host.activate()).toEqual({ ok: true });
   await owner.expectInService({ computers: 2 });
+
+  const confirmations = () => server.log().filter(({ path }) => path.includes('/card-activations')).length;
+  const refused = confirmations();
+  await owner.enterPin();
+  expect([await owner.host.activate(), confirmations()]).toEqual([{ ok: true }, refused]);
 });
 
 it('does not register a computer again whose client was installed anew', async () => {

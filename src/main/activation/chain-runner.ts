@@ -30,6 +30,8 @@ export function runChain(
     }
     try {
       await runOnboardChain(ops, { pin, expectedCardSn: cardSn }, onStep);
+      const cardId = await ops.resolveCurrentCardId();
+      if (cardId !== null) clients.activation.forgetActivation(cardId);
     } catch (error) {
       if (!isWithoutAnswer(error)) throw error;
       const stillThere = await card.isInserted(cardSn);

@@ -96,10 +96,15 @@ export class CardActivationClient {
     if (!intent) return null;
     const { bit2: activated } = await this.requireCardInfo('card status unavailable for reconcile');
     return this.reconcile(intent, activated).catch((error: unknown) => {
-      // The intent stays: should that have been a gateway's word, nothing else could ever confirm the card's key.
+      // Should that have been a gateway's word, nothing but this intent could ever confirm the card's key.
       if (activated && isFinalRefusal(error)) return null;
       throw error;
     });
+  }
+
+  /** For a card in service: nothing is left to confirm. */
+  forgetActivation(cardId: string): void {
+    this.intents.clear(cardId);
   }
 
   private async reconcile(intent: ActivationIntent, activated: boolean): Promise<ActivationOutcome> {
