@@ -56,14 +56,14 @@ it("offers the old card's vault again after it was put off, though the new card 
 });
 
 it.each([
-  ['before the folder of the drive has moved', 2, /^[0-9a-f]{32}$/],
-  ['between its records', 4, /^registry\.full/],
+  ['before the folder of the drive has moved', 4, /^[0-9a-f]{32}$/],
+  ['between its records', 6, /^registry\.full/],
 ])('brings the old drive back after an end %s', { timeout: 120_000 }, async (_case, at, step) =>
   expect(await endAdoptionAt(at)).toMatch(step),
 );
 
 it("offers the old card's drive again after it was put off, for as long as the new one is empty", async () => {
-  const { client } = await startAfterEndedAdoption(2);
+  const { client } = await startAfterEndedAdoption(4);
   onTestFinished(client.kill);
   await ask(client, 'activation.detect');
   await ask(client, 'activation.verifyPin', { pin: PIN });

@@ -101,14 +101,14 @@ it('moves nothing between a card and itself, and fails without a serial', async 
 });
 
 it('offers whatever the old card has left, once', async () => {
-  await put('conversation', 'OLD', 'old');
+  await put('vault', 'OLD', 'library');
   expect(await localData().canAdopt('OLD', 'NEW')).toBe(true);
   await localData().adoptLocalData('OLD', 'NEW');
   expect(await localData().canAdopt('OLD', 'NEW')).toBe(false);
 });
 
-it.each([[[]], [['library']]])('lets no unused area displace another: %j', async (left) => {
-  await Promise.all([put('vault', 'OLD', ...left), put('vault', 'NEW', 'library')]);
+it('lets no empty folder displace an unused area', async () => {
+  await Promise.all([put('vault', 'OLD'), put('vault', 'NEW', 'library')]);
   expect(await localData().canAdopt('OLD', 'NEW')).toBe(false);
   expect((await localData().adoptCardScopedData('OLD', 'NEW')).vault).toBe('no-original');
   expect(await holdings('NEW')).toEqual([null, ['library'], null]);
