@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { renameSync, utimesSync, writeFileSync } from 'node:fs';
-import { toNative } from '@corvel/windows-files';
+import { toNative, windowsFiles } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { MIB } from '#shared/storage-sizes';
 import type { TaskAction, TaskStage } from '#shared/tasks';
@@ -179,6 +179,20 @@ it('notices a source that was touched after it was picked, or saved while it was
   const id = await upload(path);
   expect(await cloud.outcome(id)).toBe('needs-action tasks.reason.source-changed');
   expect([await names(), cloud.temporaries()]).toEqual([[], []]);
+});
+
+it('says of a source that another program has locked that it can’t be read, and goes on once it is free', async () => {
+  const { path, bytes } = cloud.newFile(100);
+  const { open } = windowsFiles;
+  const locked = Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' });
+  const opening = vi
+    .spyOn(windowsFiles, 'open')
+    .mockImplementation((file, flags) => (file === path ? Promise.reject(locked) : open(file, flags)));
+  const id = await upload(path);
+  expect(await cloud.outcome(id)).toBe('needs-action assets.import.unreadable');
+  opening.mockRestore();
+  expect(await resume(id)).toBe('completed');
+  await expectStored(bytes);
 });
 
 it('waits for the drive on which its source lies, and goes on once that is open again', async () => {

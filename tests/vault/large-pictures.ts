@@ -22,8 +22,8 @@ export function gifOf(side: number, frames: number): Buffer {
   ]);
 }
 
-/** Its Exif data claims a hundredth of its width and height. */
-export function jpegOf(side: number): Buffer {
+/** Its Exif data claims a hundredth of its width and height. Each comment is 64 KiB long, and stands before the size. */
+export function jpegOf(side: number, comments = 0): Buffer {
   const entry = (tag: number, type: number, value: number[]) => [
     ...u16be(tag),
     ...u16be(type),
@@ -40,6 +40,9 @@ export function jpegOf(side: number): Buffer {
   const segment = (kind: number, content: number[]) => [0xff, kind, ...u16be(content.length + 2), ...content];
   return Buffer.from([
     ...[0xff, 0xd8, ...segment(0xe1, exif)],
+    ...Array(comments)
+      .fill(segment(0xfe, Array(65_533).fill(0x20)))
+      .flat(),
     ...segment(0xc0, [8, ...u16be(side), ...u16be(side), 1, 1, 0x11, 0]),
     ...[...segment(0xda, [1, 1, 0, 0, 63, 0]), 0, 0],
   ]);

@@ -152,6 +152,7 @@ it('draws a photo of 80 million pixels, and nothing that would keep the window s
     'unfolding.webp': [webpOf(16_384, 16_384), 'unsupported'],
     'widened.gif': [gifOf(16_384, 1), 'unsupported'],
     'dense.jpg': [jpegOf(16_384), 'unsupported'],
+    'wordy.jpg': [jpegOf(16_384, 5), 'unsupported'],
     'moving.gif': [gifOf(4000, 2), 'unsupported'],
     'photo.webp': [webpOf(10_000, 8000), 'image'],
   } as const;
@@ -222,7 +223,7 @@ it('files, replaces, exports, copies and deletes by keyboard', async () => {
 
   await press('vault-detail-delete');
   await press('vault-delete-confirm');
-  await page.getByText(lookup('assets.card.file-count', { count: 10 })).waitFor();
+  await page.getByText(lookup('assets.card.file-count', { count: 11 })).waitFor();
 });
 
 it('shows nothing of the vault once the card is pulled, on any page', { timeout: 240_000 }, async () => {

@@ -74,7 +74,7 @@ it.each<[TaskStatus, keyof typeof EXECUTORS, TaskStatus, string?]>([
   ['paused', 'no', 'paused'],
   ['needs-action', 'checking', 'needs-action'],
   ['unknown', 'plain', 'unknown'],
-  ['queued', 'no', 'needs-action', 'tasks.not-integrated'],
+  ['queued', 'no', 'needs-action', 'tasks.reason.interrupted'],
   ['queued', 'checking', 'paused', 'tasks.reason.interrupted'],
   ['cancelling', 'checking', 'needs-action', 'tasks.reason.interrupted'],
   ['waiting-network', 'checking', 'unknown', 'tasks.reason.interrupted'],

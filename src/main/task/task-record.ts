@@ -13,7 +13,7 @@ const REASON_CLIENT_ENDED: TaskReason = 'tasks.reason.interrupted';
 const REASON_CARD_AWAY: TaskReason = 'tasks.reason.card-away';
 export const REASON_NOT_DONE: TaskReason = 'tasks.reason.not-done';
 export const REASON_FAILED: TaskReason = 'tasks.reason.failed';
-export const REASON_NOT_INTEGRATED: TaskReason = 'tasks.not-integrated';
+const REASON_NOT_INTEGRATED: TaskReason = 'tasks.not-integrated';
 const REASON_WAITING_NETWORK: TaskReason = 'tasks.reason.waiting-network';
 const REASON_CANNOT_PAUSE: TaskReason = 'tasks.cannot-pause';
 
@@ -77,6 +77,7 @@ export function toView(record: TaskRecord, executor?: TaskExecutor): TaskView {
   const actions = actionsOf(record, executor);
   const cannotPause = status === 'running' && !actions.includes('pause');
   const ownReason = record.reason ?? (cannotPause ? REASON_CANNOT_PAUSE : undefined);
+  // Said here alone, not on record: a version that knows the kind may come back to it.
   const reason = executor || isFinished(status) ? ownReason : REASON_NOT_INTEGRATED;
   return frozen({
     ...{ id, module, kind, name, status, stage, steps, done, total },
@@ -131,9 +132,8 @@ export function recovered(
 ): TaskRecord {
   const { status } = record;
   if (!isPending(status)) return record;
-  if (!executor) return withStatus(record, 'needs-action', REASON_NOT_INTEGRATED);
   const reason = since === 'card-away' ? REASON_CARD_AWAY : REASON_CLIENT_ENDED;
-  if (status === 'cancelling') return withStatus(record, 'needs-action', reason);
+  if (!executor || status === 'cancelling') return withStatus(record, 'needs-action', reason);
   const mayHaveActed = status !== 'queued' && executor.checkResult !== undefined;
   return withStatus(record, mayHaveActed ? 'unknown' : 'paused', reason);
 }

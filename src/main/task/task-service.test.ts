@@ -333,11 +333,15 @@ describe('the user’s actions', () => {
     await before.submit();
     await before.end('job-1', { kind: 'paused' });
     const foreign = { ...before.store.records[0]!, id: 'foreign', accountId: 'somebody else' };
-    const { service } = await memoryTasks([], [...before.store.records, foreign]);
+    const { service, store } = await memoryTasks([], [...before.store.records, foreign]);
     await service.control('job-1', 'resume');
     expect(service.snapshot()).toMatchObject({
       tasks: [{ id: 'job-1', status: 'needs-action', reason: 'tasks.not-integrated' }],
     });
+    await pass();
+    const { service: again } = await center(store.records);
+    expect(again.view('job-1')).toMatchObject({ status: 'needs-action', actions: ['resume', 'end'] });
+    expect(again.view('job-1')?.reason).not.toBe('tasks.not-integrated');
   });
 });
 

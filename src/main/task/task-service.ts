@@ -18,7 +18,6 @@ import {
   isPending,
   jsonCopy,
   REASON_NOT_DONE,
-  REASON_NOT_INTEGRATED,
   recovered,
   type TaskRecord,
   toView,
@@ -193,7 +192,8 @@ export class TaskService implements TaskCenter {
     const { record } = job;
     const run = this.runs.get(id);
     if (action === 'resume') {
-      this.set(job, withStatus(record, 'queued'));
+      const isKnown = this.executors.has(record.kind);
+      this.set(job, isKnown ? withStatus(record, 'queued') : { ...record, status: 'needs-action' });
     } else if (action !== 'end' && run?.job === job) {
       run.request = action;
       this.set(job, withStatus(record, action === 'pause' ? 'pausing' : 'cancelling', record.reason));
@@ -307,12 +307,7 @@ export class TaskService implements TaskCenter {
       const { id, kind, status } = job.record;
       if (job.list !== this.list || status !== 'queued' || this.runs.has(id)) continue;
       const executor = this.executors.get(kind);
-      if (executor) {
-        void this.run(job, executor);
-      } else {
-        this.set(job, withStatus(job.record, 'needs-action', REASON_NOT_INTEGRATED));
-        this.changed(job.list);
-      }
+      if (executor) void this.run(job, executor);
     }
   }
 

@@ -9,6 +9,7 @@ import type { GmCipherContext } from '../gm/object-core';
 import { GmIntegrityError } from '../gm/object-format';
 import type { TaskOutcome } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
+import { isHeldBack } from '../user-files/file-errors';
 import { isSameStamp, type SourceStamp, stampOf } from '../user-files/source-stamp';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import {
@@ -101,9 +102,15 @@ export async function encryptForSending(
   const after = await sourceObstacle(source, sending);
   if (end.status === 'fulfilled' && end.value && !after) return { ok: true, ...end.value };
   const stop = stopOutcome(context, paused);
-  const outcome = stop ?? after ?? (end.status === 'rejected' ? outcomeOfError(end.reason) : CHANGED);
+  const outcome = stop ?? after ?? (end.status === 'rejected' ? failureOf(end.reason) : CHANGED);
   if (!canGoOn || outcome === CHANGED || outcome.kind === 'cancelled') await dropTemporary(cipherPath);
   return { ok: false, outcome };
+}
+
+/** An unchanged file that can't be read is one that another program has locked. */
+function failureOf(error: unknown): TaskOutcome {
+  const outcome = outcomeOfError(error);
+  return isHeldBack(error) ? needsAction('assets.import.unreadable') : outcome;
 }
 
 /** Null when what was read is not what was chosen. */

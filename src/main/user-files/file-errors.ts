@@ -4,6 +4,11 @@ export function errorCode(error: unknown): string | undefined {
   return typeof code === 'string' ? code : undefined;
 }
 
+/** Whether a file that stands there is kept from this client: another program has locked it, say. */
+export function isHeldBack(error: unknown): boolean {
+  return ['EACCES', 'EPERM', 'EBUSY'].includes(errorCode(error) ?? '');
+}
+
 /** `absent` where there is no such file. */
 export async function ifExists<T, Absent>(work: Promise<T>, absent: Absent): Promise<T | Absent> {
   try {

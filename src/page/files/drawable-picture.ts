@@ -9,6 +9,8 @@ const MOVING_FORMATS = new Map([
   [0x52, 'image/webp'],
   [0, 'image/avif'],
 ]);
+/** In which nearly every picture tells its size: to read all of a photo takes as long as to draw it. */
+const HEAD_BYTES = 2 ** 18;
 const EXIF = new TextEncoder().encode('Exif');
 
 /**
@@ -17,7 +19,7 @@ const EXIF = new TextEncoder().encode('Exif');
  * large.
  */
 export async function isTooLargeToDraw(bytes: Uint8Array<ArrayBuffer>): Promise<boolean> {
-  const pixels = await pixelsOf(bytes);
+  const pixels = (await pixelsOf(bytes.subarray(0, HEAD_BYTES))) || (await pixelsOf(bytes));
   return pixels > MAX_PIXELS || (pixels > MAX_MOVING_PIXELS && (await isMoving(bytes)));
 }
 

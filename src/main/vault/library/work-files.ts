@@ -5,7 +5,7 @@ import { LIMITS } from '#shared/vault-names';
 import { encryptFileResumable, type GmEncryptCheckpoint } from '../../gm/encrypt-file';
 import { GmKeyError } from '../../gm/key-error';
 import { type Refusal, refuse } from '../../results';
-import { errorCode, ifExists } from '../../user-files/file-errors';
+import { errorCode, ifExists, isHeldBack } from '../../user-files/file-errors';
 import { isSameStamp, type SourceStamp, stampOf } from '../../user-files/source-stamp';
 import { unlinkIfExists } from '../../user-files/vault-fs';
 import { type ContentBinding, digestOf, newAssetKey, withContentContext } from './asset-content';
@@ -87,9 +87,8 @@ export async function contentKey(
 
 export function writeRefusalOf(error: unknown): WriteRefusal {
   if (error instanceof RangeError && error.message === 'too-large') return 'too-large';
-  const code = errorCode(error) ?? '';
-  if (code === 'ENOSPC') return 'disk-full';
-  return ['ENOENT', 'EACCES', 'EPERM', 'EBUSY'].includes(code) ? 'source-unreadable' : 'io-failed';
+  if (errorCode(error) === 'ENOSPC') return 'disk-full';
+  return isHeldBack(error) ? 'source-unreadable' : 'io-failed';
 }
 
 /**
