@@ -117,7 +117,11 @@ async function buildAside() {
       target: 'chrome120',
       assetsInlineLimit: 0,
       chunkSizeWarningLimit: 4000,
-      rollupOptions: { input: ['index.html', 'question.html'].map((page) => join(root, 'src/page', page)) },
+      rollupOptions: {
+        input: ['index.html', 'question.html'].map((page) => join(root, 'src/page', page)),
+        // On a slow computer they are a warning.
+        checks: { bundlerTimings: false },
+      },
     },
   });
 }
