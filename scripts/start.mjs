@@ -2,14 +2,14 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { runService } from './service.mjs';
-import { root, setUp } from './setup.mjs';
+import { root, run, setUp } from './setup.mjs';
 
 const SERVER_PORT = Number(process.env.CVL_SERVER_PORT || 8443);
 const onWindows = process.platform === 'win32';
 
 setUp();
-const { build } = await import('./build.mjs');
-await build();
+// In a process of its own: this one lasts as long as the client, and would keep the bundler's memory.
+if (!run(process.execPath, [join(root, 'scripts/build.mjs')], { shell: false })) process.exit(1);
 
 const env = { ...process.env, CVL_NATIVE_HOST: process.env.CVL_NATIVE_HOST ?? '1' };
 env.CVL_REAL_BACKEND ??= '1';

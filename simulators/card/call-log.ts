@@ -46,12 +46,16 @@ export class CallLog {
   }
 
   private add(line: string): void {
-    if (this.bytes > FILE_BYTES) {
-      this.bytes = 0;
-      renameSync(fileIn(this.folder), earlierIn(this.folder));
+    try {
+      if (this.bytes > FILE_BYTES) {
+        this.bytes = 0;
+        renameSync(fileIn(this.folder), earlierIn(this.folder));
+      }
+      appendFileSync(fileIn(this.folder), line);
+      this.bytes += line.length;
+    } catch {
+      // On Windows a scanner may hold the log, and no call may fail for that.
     }
-    appendFileSync(fileIn(this.folder), line);
-    this.bytes += line.length;
   }
 }
 

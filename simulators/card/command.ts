@@ -28,9 +28,15 @@ function fault(card: CardLevers, [fn, call, how]: string[]): boolean {
   return true;
 }
 
-/** The service first: it alone can refuse. */
+/** The card is changed last, once nothing can refuse any more. */
 async function putIntoService(card: CardLevers, phone: string, pin: string): Promise<void> {
   const { serial, sign, enc } = card.identity();
+  if (card.isInService()) {
+    // With another PIN and owner its drive would be lost.
+    console.error(`${serial} is in service already. For another card: npm run card -- swap`);
+    process.exitCode = 1;
+    return;
+  }
   const [signKey, encKey] = [sign, enc].map((key) => Buffer.from(key).toString('hex'));
   const answer = await fetch(`http://127.0.0.1:${process.env.CVL_SERVER_PORT || 8443}/console/give-card`, {
     method: 'POST',

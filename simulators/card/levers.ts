@@ -18,6 +18,8 @@ export interface CardLevers {
   /** A second card beside the client's. */
   addSecond(): void;
   pullSecond(): void;
+  /** Whether the inserted card has been activated; without one, the client's own. */
+  isInService(): boolean;
   /** Leaves the inserted card as setup would: with this PIN, activated, and this computer bound to it. */
   putIntoService(pin: string): void;
   /** The PIN is locked, as after too many wrong ones. */
@@ -52,6 +54,11 @@ export function cardLevers(folder: string): CardLevers {
       if (place >= 0) pullOut(state, place);
     });
 
+  const firstCard = () => {
+    const { cards, inserted } = desk.read();
+    return cards[inserted[0]?.card ?? 'own']!;
+  };
+
   return {
     insert: () => desk.change((state) => putMain(state, 'own')),
     pull: () => pullAt(placeOfMain),
@@ -64,6 +71,7 @@ export function cardLevers(folder: string): CardLevers {
         if (placeOfSecond(state) < 0) plugIn(state, 'second', state.inserted.length);
       }),
     pullSecond: () => pullAt(placeOfSecond),
+    isInService: () => firstCard().activated,
     putIntoService: (pin) =>
       desk.change((state) => {
         const insertion = state.inserted[0];
@@ -87,9 +95,8 @@ export function cardLevers(folder: string): CardLevers {
         state.faults.push({ ...fault });
       }),
     identity: () => {
-      const { cards, inserted } = desk.read();
-      const card = cards[inserted[0]?.card ?? 'own']!;
-      return { serial: card.serial, sign: bytesOf(card.sign.publicKey), enc: bytesOf(card.enc.publicKey) };
+      const { serial, sign, enc } = firstCard();
+      return { serial, sign: bytesOf(sign.publicKey), enc: bytesOf(enc.publicKey) };
     },
     log: () => readCalls(folder),
   };

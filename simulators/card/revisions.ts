@@ -1,11 +1,21 @@
 import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { onceFreeSync } from '@corvel/windows-files';
 
 /** Older revisions stay for a while, for whoever is still reading or building on one. */
 const KEPT = 16;
 
 const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
 const isTaken = (error: unknown) => (error as NodeJS.ErrnoException).code === 'EEXIST';
+
+/** Windows keeps a file while a scanner reads it, say: then a later change clears it away. */
+function discard(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // It counts no more.
+  }
+}
 
 /**
  * One value that several processes change, in files. Each change is a new file with the next number, and the
@@ -45,7 +55,7 @@ export class Revisions<State> {
         continue;
       }
       try {
-        const text = readFileSync(this.fileOf(number), 'utf8');
+        const text = onceFreeSync(() => readFileSync(this.fileOf(number), 'utf8'));
         this.known = { number, text, state: JSON.parse(text) as State };
         return this.known;
       } catch (error) {
@@ -64,13 +74,13 @@ export class Revisions<State> {
       if (isTaken(error) || isMissing(error)) return false;
       throw error;
     } finally {
-      rmSync(draft, { force: true });
+      discard(draft);
     }
     const newest = this.newest();
     // Far behind: the number was free again only because the others are long past it.
     if (newest - number >= KEPT / 2) return false;
     for (const name of readdirSync(this.folder)) {
-      if (Number.parseInt(name, 10) <= newest - KEPT) rmSync(join(this.folder, name), { force: true });
+      if (Number.parseInt(name, 10) <= newest - KEPT) discard(join(this.folder, name));
     }
     return true;
   }

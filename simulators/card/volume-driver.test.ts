@@ -19,6 +19,26 @@ import { type CardLevers, cardLevers } from './levers';
 import { simulatedDriver } from './simulated-driver';
 import { volumeDriver } from './volume-driver';
 
+let openInEditor = '';
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  // As Windows does it.
+  const expectFree = (path: string) => {
+    if (openInEditor.startsWith(path)) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  };
+  return {
+    ...real,
+    rename: async (from: string, to: string) => {
+      expectFree(from);
+      await real.rename(from, to);
+    },
+    rm: async (path: string, options: fs.RmOptions) => {
+      expectFree(path);
+      await real.rm(path, options);
+    },
+  };
+});
+
 const PIN = '24681357';
 const GIB = 2 ** 30;
 const ok = { ok: true, value: undefined };
@@ -123,6 +143,19 @@ it('opens again while a program still holds a file of the last time, which Windo
   await driver.QCRDDismountVolume('M', true);
   await mount();
   expect(fs.readdirSync(join(folder, 'mounted'))).toHaveLength(1);
+});
+
+it('closes under an open document only by force', async () => {
+  fs.mkdirSync(inDrive('a/b'), { recursive: true });
+  openInEditor = inDrive('a/b/document');
+  fs.writeFileSync(openInEditor, 'first');
+  expect(await driver.QCRDDismountVolume('M', false)).toEqual(refused(1));
+  fs.writeFileSync(openInEditor, 'saved later');
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  await mount();
+  expect(fs.readFileSync(inDrive('a/b/document'), 'utf8')).toBe('saved later');
+  openInEditor = '';
+  expect(await driver.QCRDDismountVolume('M', false)).toEqual(ok);
 });
 
 it("shows another card's file as a raw volume, and leaves it as it is", async () => {

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { driveEntry, mapDrive, toNative, unmapDrive } from '@corvel/windows-files';
+import { driveEntry, mapDrive, onceFree, toNative, unmapDrive } from '@corvel/windows-files';
 import type { Compute } from './card-processor';
 import type { Card, Desk, MountFault } from './desk';
 import type { DriverLibrary } from './driver-library';
@@ -39,6 +39,21 @@ function isAnotherHost(pid: number): boolean {
 const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 const rootStands = (letter: string) => driveEntry(letter) !== null;
 const stands = ({ letter, behind }: Mount) => driveEntry(letter)?.folder === behind;
+
+/** Windows refuses to rename a file that a program has open, even to its own name: then this fails. */
+async function expectNoneOpen(folder: string): Promise<void> {
+  for (const entry of await fs.readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const path = join(entry.parentPath, entry.name);
+    await onceFree(() => fs.rename(path, path)).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT') throw error;
+    });
+  }
+}
+
+/** On Windows a program may still hold a file there: the next time will do. */
+const discard = (behind: string) => fs.rm(behind, { recursive: true, force: true }).catch(() => undefined);
+
 const deviceIn = (folder: string) =>
   new Revisions<{ mount: Mount | null }>(join(folder, 'device'), () => ({ mount: null }));
 
@@ -81,8 +96,7 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
     for (const name of await fs.readdir(volumes).catch(() => [])) {
       const isMounted = name === basename(device.read().mount?.behind ?? '');
       if (isMounted || isAnotherHost(Number.parseInt(name, 10))) continue;
-      // On Windows a program may still hold a file there: the next time will do.
-      await fs.rm(join(volumes, name), { recursive: true, force: true }).catch(() => undefined);
+      await discard(join(volumes, name));
     }
   }
 
@@ -93,7 +107,7 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
       await pack(behind, file, volume, { key, wrappedKey });
     }
     record(null);
-    await fs.rm(behind, { recursive: true, force: true });
+    await discard(behind);
   }
 
   /** Null when the card can't read the file: it is another card's, or damaged. */
@@ -169,6 +183,7 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
           await tidy();
           return refuse(STATUS.notExist);
         }
+        if (!bForce && mount.volume) await expectNoneOpen(mount.behind);
         record({ ...mount, worker: process.pid });
         unmapDrive(letter);
         await putAway(mount);

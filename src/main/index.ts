@@ -45,7 +45,7 @@ import {
   followRestoredSession,
 } from './lifecycle/account-changes';
 import { outliveFaults } from './lifecycle/faults';
-import { removeAtomicLeftovers } from './lifecycle/leftovers';
+import { removeLeftovers } from './lifecycle/leftovers';
 import { GRACEFUL_QUIT, openMainWindow, watchApplication } from './lifecycle/main-window';
 import { watchPower } from './lifecycle/power';
 import { QuitGuard } from './lifecycle/quit-guard';
@@ -184,7 +184,7 @@ function compose(): void {
     ...activationHandlers({ activation: () => activation, space }),
     ...recoveryHandlers(recovery),
     ...settingsHandlers({ account: () => account, activation: () => activation, space }),
-    ...spaceHandlers({ host: space.host, capacity }),
+    ...spaceHandlers({ space, capacity }),
     ...vaultHandlers(vault, space.host),
     ...cloudHandlers(cloud, tasks.service),
     ...conversationHandlers(conversations, space.host),
@@ -216,12 +216,12 @@ function compose(): void {
     log.info(`[client] ${env.devServerUrl ?? 'page from the program files'} · ${events.busId}`);
 
     account = createAccountHost(context, (view) => followAccountState(view, accountFollowers));
-    activation = createActivationHost(context, card, { account, workspace: space.setup, recovery });
+    activation = createActivationHost(context, card, { account, space, recovery });
     followRestoredSession(account.state(), accountFollowers);
 
     openMainWindow(windowManager, quitGuard);
     outliveFaults();
-    void removeAtomicLeftovers(app.userDataDir, env.installDir);
+    void removeLeftovers(desktop, env.installDir);
 
     const source = card.real ? 'card host, card states cannot be injected' : 'development source';
     log.info(`[client] ${source}`);

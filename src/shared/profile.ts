@@ -41,7 +41,7 @@ export interface ProfileTexts {
 
 export interface ProfileAvatar {
   rev: number;
-  /** WebP in standard base64; null when the picture could not be fetched. */
+  /** WebP in standard base64; null when the picture could not be fetched, or isn't one that a profile may have. */
   data: string | null;
 }
 

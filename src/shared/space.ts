@@ -8,6 +8,9 @@ export interface SpaceCapacity {
 /** Such as "M:". */
 export type Drive = `${string}:`;
 
+/** "m", "M:" and "m:\" are all "M:". */
+export const normalizeDrive = (text: string): Drive => `${text.replace(/[:\\/]+$/, '').toUpperCase()}:`;
+
 /** How the card and its encrypted space stand, as every screen shows it. */
 export type SpaceStatus =
   | { kind: 'checking' }

@@ -262,7 +262,7 @@ export type VaultWorkPick =
   | { state: 'cancelled' }
   | Failed<VaultWorkPickFailure>;
 
-/** "space-unavailable" and the name failures come from work copies only. */
+/** "space-unavailable" and the name failures come from work copies only, "open-failed" from those that are opened. */
 export type VaultCopyFailure =
   | 'not-ready'
   | 'token-expired'
@@ -270,6 +270,7 @@ export type VaultCopyFailure =
   | 'not-found'
   | 'content-unavailable'
   | 'space-unavailable'
+  | 'open-failed'
   | NameFailure
   | 'io-failed';
 

@@ -119,5 +119,5 @@ it('resets a PIN with the service’s signature, once for each challenge', async
     reason: 'locked-reset-unsupported',
   });
   expect(await pins.verifyPin(FACTORY_PIN)).toEqual({ ok: false, leftRetryCnt: 0, locked: true });
-  expect(await pins.queryCardInfo()).toEqual({ locked: true, leftRetryCnt: 0 });
+  expect(await pins.queryCardInfo()).toMatchObject({ locked: true, leftRetryCnt: 0 });
 });

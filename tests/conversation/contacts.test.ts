@@ -175,8 +175,14 @@ describe('remarks', () => {
 });
 
 describe('profiles', () => {
-  const picture = (size: number) =>
-    Buffer.from('RIFF\0\0\0\0WEBP'.padEnd(size, '\xff'), 'latin1').toString('base64');
+  const picture = (size: number, side = 256) => {
+    const file = Buffer.alloc(size, 0xff);
+    file.write('RIFF\0\0\0\0WEBPVP8 ', 'latin1');
+    file.writeUInt32LE(size - 20, 16);
+    file.writeUInt16LE(side, 26);
+    file.writeUInt16LE(side, 28);
+    return file.toString('base64');
+  };
   const save = (changes: Partial<ProfileSaveInput>, person = li) =>
     person.ask('conversation.saveProfile', {
       ...{ displayName: '李', company: ' ', department: null, title: null, avatar: { action: 'keep' } },
@@ -213,9 +219,21 @@ describe('profiles', () => {
     await eventually(async () => expect(await seen()).toMatchObject({ profile: { title: 'missed' } }));
   });
 
+  it("keep a contact's picture back that the editor could not have made", async () => {
+    const { relationshipId } = await becomeContacts();
+    const texts = { displayName: '李', company: null, department: null, title: null };
+    const data = Buffer.from(picture(40, 16_383), 'base64').toString('base64url');
+    const avatar = { action: 'set', type: 'image/webp', data } as const;
+    server.world.profiles.save(li.userId, { saveId: 's', expectedRev: 0, ...texts, avatar });
+    expect(await wu.ask('conversation.peerProfile', { relationshipId })).toMatchObject({
+      ok: true,
+      profile: { displayName: '李', avatar: { data: null } },
+    });
+  });
+
   it('refuse a picture that is too large or no WebP', async () => {
     await li.ask('conversation.myProfile');
-    for (const data of [picture(2 ** 18 + 1), btoa('\x89PNG\r\n\x1a\n and more'), `${picture(20)}?`, '']) {
+    for (const data of [picture(2 ** 18 + 2), btoa('\x89PNG\r\n\x1a\n and more'), `${picture(40)}?`, '']) {
       expect(await save({ avatar: { action: 'set', data } })).toEqual({
         ...failed('invalid'),
         field: 'avatar',

@@ -144,6 +144,26 @@ describe('receiving', () => {
     expect((await wu.page(id)).items).toMatchObject([{ text: 'from Li', fromMe: false }]);
   });
 
+  it("shows nobody's words or files under another's name, and keeps them for when the service names their sender", async () => {
+    await li.sendFile(id, li.newFile(1, 'mine.txt').path);
+    await li.say(id, 'from Li');
+    expect(await wu.received(id)).toEqual(['mine.txt', 'from Li']);
+    const { fetch } = globalThis;
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+      const answer = await fetch(url, init);
+      if (!/\/(relationships|conversations)\?/.test(String(url))) return answer;
+      return new Response((await answer.text()).replaceAll(li.userId, 'somebody-else'));
+    });
+    await wu.restart();
+    expect(await wu.texts(id)).toEqual([null, null]);
+    expect(await wu.entry(id)).toMatchObject({ counterpartUserId: 'somebody-else', lastText: null });
+    expect(await wu.save(id, 1, wu.newPath())).toEqual({ state: 'failed', reason: 'undecryptable' });
+    vi.restoreAllMocks();
+    await wu.restart();
+    expect(await wu.texts(id)).toEqual(['mine.txt', 'from Li']);
+    expect(await wu.entry(id)).toMatchObject({ counterpartUserId: li.userId, lastText: 'from Li' });
+  });
+
   it('stores what arrives together with one write, and turns its pages', async () => {
     await forge(server, li, id, numbered(120));
     await Promise.all([wu.sync(), wu.sync().then(() => wu.page(id))]);

@@ -1,10 +1,14 @@
-import { expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { tabTo } from '../client/keyboard';
-import { openKit } from './open-kit';
+import { type OpenKit, openKit } from './open-kit';
+
+let kit: OpenKit;
+beforeAll(async () => {
+  kit = await openKit();
+});
+afterAll(() => kit.stop());
 
 it('draws few of 5,000 jobs, reaches all by keyboard, and makes room for a detail', async () => {
-  const kit = await openKit();
-  onTestFinished(kit.stop);
   const { page, errors } = await kit.scene('tasks', 'jobs');
   const rows = page.getByTestId('tasks-row');
   /** The name in the focused row, if the row can be seen there. */
@@ -35,4 +39,22 @@ it('draws few of 5,000 jobs, reaches all by keyboard, and makes room for a detai
     .poll(async () => (await rows.nth(2).boundingBox())!.y)
     .toBeGreaterThan(detail.y + detail.height);
   expect(errors).toEqual([]);
+});
+
+it('brings what ends a job up where no other action has stood, enlarged too', async () => {
+  const { page } = await kit.scene('tasks', 'jobs');
+  for (const width of [1200, 600]) {
+    await page.setViewportSize({ width, height: 800 });
+    const places = await page.getByTestId('tasks-action').evaluateAll((buttons) =>
+      buttons.map((button) => {
+        const { left, right } = button.getBoundingClientRect();
+        return { action: button.dataset.action!, left, right };
+      }),
+    );
+    const isEnd = ({ action }: (typeof places)[number]) => action === 'end' || action === 'cancel';
+    const others = places.filter((place) => !isEnd(place));
+    expect(others.length).toBeGreaterThan(2);
+    for (const end of places.filter(isEnd))
+      expect(others.filter(({ left, right }) => left < end.right && end.left < right)).toEqual([]);
+  }
 });

@@ -257,7 +257,8 @@ it('says what is true of a file whose line is cut, on its way out and on its way
   await sendFile('未到.pdf');
   await rowSays(li, '未到.pdf', 'conv.status.unknown');
   await id(li, 'conv-message-action').click();
-  await told(li, 'conv.status.not-sent');
+  await rowSays(li, '未到.pdf', 'conv.status.task-attention');
+  expect(await li.page.getByText(lookup('conv.status.not-sent')).count()).toBe(0);
   expect([await fieldOf(li).inputValue(), await row(wu, '未到.pdf').count()]).toEqual(['', 0]);
 
   li.server.fault({ ...SEND, how: 'cut-after' });

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import {
@@ -56,20 +56,24 @@ it("offers the old card's vault again after it was put off, though the new card 
 });
 
 it.each([
-  ['before the folder of the drive has moved', 4, /^[0-9a-f]{32}$/],
-  ['between its records', 6, /^registry\.full/],
+  ['before the folder of the drive has moved', 2, /^[0-9a-f]{32}$/],
+  ['between its records', 4, /^registry\.full/],
 ])('brings the old drive back after an end %s', { timeout: 120_000 }, async (_case, at, step) =>
   expect(await endAdoptionAt(at)).toMatch(step),
 );
 
 it("offers the old card's drive again after it was put off, for as long as the new one is empty", async () => {
-  const { client } = await startAfterEndedAdoption(4);
+  const { client } = await startAfterEndedAdoption(2);
   onTestFinished(client.kill);
   await ask(client, 'activation.detect');
   await ask(client, 'activation.verifyPin', { pin: PIN });
   expect(await ask(client, 'activation.activate')).toEqual({ ok: true, localData: 'adoptable' });
   const proposal = await ask(client, 'activation.precheckSpace');
   expect(await ask(client, 'activation.buildSpace', proposal)).toMatchObject({ ok: true });
+  const file = join(client.drives.folder('M')!, '$ Haushalt.xlsx');
+  writeFileSync(file, '');
+  expect(await ask(client, 'activation.adoptStatus')).toEqual({ available: false });
+  rmSync(file);
 
   expect(await ask(client, 'activation.adoptStatus')).toEqual({ available: true });
   expect(await ask(client, 'activation.adoptLocalData')).toEqual({ ok: true });

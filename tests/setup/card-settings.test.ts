@@ -111,41 +111,43 @@ describe('a forgotten PIN', () => {
     expect(await host.verifyPinForSpace(serial, NEW_PIN)).toEqual({ kind: 'ok' });
   });
 
-  it('costs the card no try, however often the reports get lost', async () => {
+  it('is known over a restart to await a new one, until the card has a PIN', async () => {
     const owner = await Owner.inService(server);
-    const { host } = owner;
-    await host.resetPinSms();
-    server.fault({ path: '/pin-reset/reset-outcome', how: 'cut-before' });
-    expect(await host.resetPin(server.smsCode(owner.phone)!, PASSWORD)).toEqual(OK);
-    for (let press = 0; press < 7; press++) {
-      server.fault({ path: '/pin-reset/forced-modify/complete', how: 'cut-before' });
-      expect(await host.completeResetPin(NEW_PIN)).toEqual(refused('unreachable'));
-    }
-    expect(await host.completeResetPin(NEW_PIN)).toEqual(OK);
-    expect(owner.onCard).toMatchObject({ pin: NEW_PIN, tries: 6 });
-  });
-
-  it('is known over a restart to await a new one, until the card may have that', async () => {
-    const owner = await Owner.inService(server);
-    const isNewPinDue = async () => (await owner.host.inspect()).newPinDue === true;
+    const isNewPinDue = () => owner.host.newPinDue(owner.serial);
     const resetAndRestart = async () => {
       await owner.host.resetPinSms();
+      server.fault({ path: '/pin-reset/reset-outcome', how: 'cut-before' });
       expect(await owner.host.resetPin(server.smsCode(owner.phone)!, PASSWORD)).toEqual(OK);
       owner.restart();
-      expect(await isNewPinDue()).toBe(true);
+      expect(isNewPinDue()).toBe(true);
     };
     await resetAndRestart();
     server.fault({ path: '/pin-reset/forced-modify/complete', how: 'cut-before' });
-    expect(await owner.host.completeResetPin(NEW_PIN)).toEqual(refused('unreachable'));
-    expect(await isNewPinDue()).toBe(true);
+    expect(await owner.host.completeResetPin(NEW_PIN)).toEqual(OK);
+    expect([isNewPinDue(), owner.onCard]).toMatchObject([false, { pin: NEW_PIN, tries: 6 }]);
+    const reports = () => server.log().filter(({ path }) => path.endsWith('/forced-modify/complete')).length;
+    const lost = reports();
     owner.restart();
-    expect(await isNewPinDue()).toBe(false);
+    await owner.host.inspect();
+    await expect.poll(reports).toBe(lost + 1);
 
     await resetAndRestart();
     // On another computer.
     owner.card.putIntoService(PIN);
     expect(await owner.host.completeResetPin(NEW_PIN)).toEqual(refused('failed'));
-    expect([await isNewPinDue(), owner.onCard.tries]).toEqual([false, 5]);
+    expect([isNewPinDue(), owner.onCard.tries]).toEqual([false, 5]);
+  });
+
+  it('is replaced by setup too, which asks for no PIN that the card has no more', async () => {
+    const owner = await Owner.inService(server);
+    const { host } = owner;
+    await host.resetPinSms();
+    expect(await host.resetPin(server.smsCode(owner.phone)!, PASSWORD)).toEqual(OK);
+    await host.detect();
+    expect(await host.preparePin()).toEqual({ ok: true, mode: 'set' });
+    expect(await host.setPin(NEW_PIN)).toEqual(OK);
+    expect(await host.activate()).toEqual(OK);
+    await owner.expectInService();
   });
 
   it('touches no card that is put in while the service is asked', async () => {
@@ -155,18 +157,15 @@ describe('a forgotten PIN', () => {
     card.putIntoService(WRONG_PIN);
     card.swap();
     await host.resetPinSms();
-    const steps = [
-      () => host.resetPin(server.smsCode(owner.phone)!, PASSWORD),
-      () => host.completeResetPin(NEW_PIN),
-    ];
-    for (const step of steps) {
-      owner.beforeRequest = (request) => request === 'GET /card-bindings' && card.swap();
-      expect(await step()).toEqual(refused('not-ready'));
-      expect(owner.onCard).toMatchObject({ pin: WRONG_PIN, tries: 6 });
-      owner.beforeRequest = () => undefined;
-      card.swap();
-      expect(await step()).toEqual(OK);
-    }
+    const reset = () => host.resetPin(server.smsCode(owner.phone)!, PASSWORD);
+    owner.beforeRequest = (request) => request === 'GET /card-bindings' && card.swap();
+    expect(await reset()).toEqual(refused('not-ready'));
+    owner.beforeRequest = () => undefined;
+    card.swap();
+    expect(await reset()).toEqual(OK);
+    card.swap();
+    expect(await host.completeResetPin(NEW_PIN)).toEqual(refused('not-ready'));
+    expect(owner.onCard).toMatchObject({ pin: WRONG_PIN, tries: 6 });
   });
 
   it('is not reset on a locked card', async () => {

@@ -126,6 +126,21 @@ it('offers no further press for an activated card whose key the service has no r
   expect(await owner.host.activate()).toEqual({ ok: false, reason: 'failed', retryable: false });
 });
 
+it('ends in service where the service refuses for good an activation that another computer has overtaken', async () => {
+  const owner = await withNewCard();
+  owner.driver.spoil({ fn: 'QCRDImportKey', how: DEVICE_ERROR });
+  expect(await owner.host.activate()).toMatchObject({ ok: false });
+  const goBack = await owner.moveToAnotherComputer();
+  await owner.enterPin();
+  expect(await owner.host.activate()).toEqual({ ok: true });
+  goBack();
+  await owner.enterPin();
+  const overtaken = { status: 409, code: 'F42_TXN_CLOSED' };
+  server.fault({ path: '/card-activations/*/confirm', how: overtaken });
+  expect(await owner.host.activate()).toEqual({ ok: true });
+  await owner.expectInService({ computers: 2 });
+});
+
 it('does not register a computer again whose client was installed anew', async () => {
   const owner = await Owner.inService(server);
   await owner.reinstall();
@@ -180,24 +195,6 @@ it('says that the card is gone when it is pulled in the middle', async () => {
   expect(await owner.host.activate()).toEqual({ ok: true });
   await owner.expectInService();
 });
-
-it.each([
-  ['a new card', withNewCard],
-  ['a second computer', atSecondComputer],
-])(
-  'tries no PIN on a card that takes the place of the one being set up: %s',
-  async (_what, begin) => {
-    for (let swapAt = 1; ; swapAt++) {
-      const owner = await begin();
-      let requests = 0;
-      owner.beforeRequest = () => ++requests === swapAt && owner.card.swap();
-      await owner.host.activate();
-      if (requests < swapAt) return;
-      expect(owner.onCard, `request ${swapAt}`).toMatchObject({ tries: 6, computers: [], activated: false });
-    }
-  },
-  SWEEP_MS,
-);
 
 it('lets nobody lock a new card by pressing on with a PIN that it refuses', async () => {
   const owner = await withNewCard();

@@ -117,12 +117,24 @@ export class Owner {
     await this.signIn(this.phone);
   }
 
-  async moveToAnotherComputer(): Promise<void> {
+  /** Gives the way back to the first one, which is as it was left. */
+  async moveToAnotherComputer(): Promise<() => void> {
+    const { installationId, sessions } = this;
+    const left = openDesk(this.cardFolder).read().computer;
+    this.sitDownAt(randomBytes(6).toString('hex'));
+    await this.reinstall();
+    return () => {
+      this.sitDownAt(left);
+      Object.assign(this, { installationId, sessions });
+      this.restart();
+    };
+  }
+
+  private sitDownAt(computer: string): void {
     openDesk(this.cardFolder).change((desk) => {
-      desk.computer = randomBytes(6).toString('hex');
+      desk.computer = computer;
     });
     this.card.forgetLogin();
-    await this.reinstall();
   }
 
   async signIn(phone: string): Promise<void> {

@@ -19,6 +19,8 @@ export interface SpoilableCard {
   calls: string[];
   /** A call to come, 1 being the next: of this function, or without one of any. */
   spoil(fault: { fn?: string; call?: number; how: Spoiling }): void;
+  /** Called before each call, with the function's name. */
+  beforeCall: (fn: string) => void;
 }
 
 const compute = (async (name: string, ...args: unknown[]) => runJob({ name, args } as Job)) as Compute;
@@ -40,6 +42,7 @@ export function spoilableCard(folder: string): SpoilableCard {
   async function call(cmd: { fn: string }, { timeoutMs }: { timeoutMs: number }): Promise<QcrdResult> {
     await overdue?.();
     overdue = null;
+    spoilable.beforeCall(cmd.fn);
     calls.push(cmd.fn);
     const how = faults.filter((fault) => (fault.fn ?? cmd.fn) === cmd.fn && --fault.call === 0)[0]?.how;
     if (how === undefined) return carryOut(cmd);
@@ -59,5 +62,11 @@ export function spoilableCard(folder: string): SpoilableCard {
     },
     presencePollMs: 0,
   });
-  return { adapter, calls, spoil: (fault) => void faults.push({ call: 1, ...fault }) };
+  const spoilable: SpoilableCard = {
+    adapter,
+    calls,
+    spoil: (fault) => void faults.push({ call: 1, ...fault }),
+    beforeCall: () => undefined,
+  };
+  return spoilable;
 }

@@ -28,7 +28,7 @@ const compute = (async (name: string, ...args: unknown[]) =>
 export type Computer = ReturnType<typeof newComputer>;
 export type Run = Awaited<ReturnType<Computer['start']>>;
 
-/** Hears of each file write and driver call, as "write registry.full.json" or "QCRDMountVolume done". */
+/** Hears of each small file and driver call, as "write registry.full.json" or "QCRDMountVolume done". */
 type OnStep = (step: string) => void | Promise<void>;
 
 /** A disk, drive letters and a card in service. It becomes the computer of this process. */
@@ -70,6 +70,8 @@ export function newComputer(diskBytes = 100 * GIB) {
       waitedMs: 0,
       hasOpenFiles: false,
       opened: [] as string[],
+      /** What `isOverdue` answered each time that it had changed. */
+      overdue: [] as boolean[],
     };
     function step(name: string) {
       run.steps.push(name);
@@ -82,9 +84,17 @@ export function newComputer(diskBytes = 100 * GIB) {
       installDir: INSTALL_DIR,
       files: {
         ...workspaceFiles,
+        read: (path) => {
+          void step(`read ${nameOf(path)}`);
+          return workspaceFiles.read(path);
+        },
         replace: (path, data) => {
           void step(`write ${nameOf(path)}`);
           workspaceFiles.replace(path, data);
+        },
+        renameSync: (from, to) => {
+          void step('rename');
+          workspaceFiles.renameSync(from, to);
         },
         remove: (path) => {
           void step(`remove ${nameOf(path)}`);
@@ -92,6 +102,8 @@ export function newComputer(diskBytes = 100 * GIB) {
         },
       },
       onOpened: (letter) => run.opened.push(letter),
+      onOverdue: () => run.overdue.push(lifecycle.drive.isOverdue()),
+      closeAgainMs: 20,
       log: () => undefined,
       sleep: async (ms, signal) => {
         signal?.throwIfAborted();

@@ -25,6 +25,11 @@ afterAll(() => client?.kill());
 const driveIsGone = () => expect.poll(() => client.drives.folder('M'), SOON).toBeNull();
 const holdsTheFile = (folder: string) =>
   expect(readFileSync(join(folder, 'work', NAME)).equals(CONTENTS)).toBe(true);
+/** The next calls to close the drive. */
+const refuseToClose = (calls: number) => {
+  for (let call = 1; call <= calls; call++)
+    client.card.fault({ fn: 'QCRDDismountVolume', call, how: COMM_FAIL });
+};
 const statusesSince = (from: number) =>
   client
     .events('host.space.status')
@@ -160,9 +165,9 @@ it.each(['nothing', 'a stick'])('is open no longer once it was ejected and %s st
 });
 
 it('keeps the user signed in while the drive cannot be closed', async () => {
-  for (const call of [1, 2]) client.card.fault({ fn: 'QCRDDismountVolume', call, how: COMM_FAIL });
+  refuseToClose(2);
   expect(await ask(client, 'settings.logout')).toEqual({ ok: false, reason: 'space-close-failed' });
-  expect(await ask(client, 'space.status')).toEqual({ kind: 'not-open' });
+  expect(await ask(client, 'space.status')).toEqual({ kind: 'open-unknown' });
 
   expect(await ask(client, 'settings.logout')).toMatchObject({ ok: true });
   expect(client.drives.folder('M')).toBeNull();
@@ -170,10 +175,22 @@ it('keeps the user signed in while the drive cannot be closed', async () => {
   holdsTheFile(await openDrive(client));
 });
 
+it('is gone soon after the driver gives in, and what is said of it is true until then', async () => {
+  refuseToClose(3);
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card', notice: 'unverified' });
+  expect(client.drives.folder('M')).not.toBeNull();
+  await driveIsGone();
+  await spaceStatusIs(client, { kind: 'no-card', notice: 'closed' });
+  client.card.insert();
+  holdsTheFile(await openDrive(client));
+});
+
 it('closes at the next start what a killed client left open, with all that was written', async () => {
   writeFileSync(join(client.drives.folder('M')!, 'last words.txt'), 'before the kill');
   await client.kill();
   expect(client.drives.folder('M')).not.toBeNull();
+  refuseToClose(1);
   await client.restart();
   await driveIsGone();
   const folder = await openDrive(client);

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { GIB } from '#shared/storage-sizes';
-import { ask, spaceStatusIs } from '../client/in-service';
+import { ask, PIN, spaceStatusIs } from '../client/in-service';
 import { endGrowthAtSteps, growthTo, isOpenWith, startWithFile } from './growth';
 
 it('grows the drive straight after setup, once for two requests', async () => {
@@ -44,6 +44,13 @@ it('leaves the drive open without the service or while its files are in use, and
   await resume();
   await spaceStatusIs(client, { kind: 'not-open' });
   expect(await ask(client, 'space.open')).toEqual({ needsPin: false, status: { kind: 'not-open' } });
+  // Either would end the card's login, and the growth with it.
+  const pins = { currentPin: PIN, newPin: '13579246' };
+  expect(await ask(client, 'settings.changePin', pins)).toEqual({ ok: false, reason: 'space-open' });
+  expect(await ask(client, 'settings.unbindThisPc', { pin: PIN })).toEqual({
+    ok: false,
+    reason: 'space-close-failed',
+  });
   expect(await growthTo(client, 60)).toMatchObject({ status: 'completed' });
   await isOpenWith(client, 60);
 });

@@ -1,4 +1,13 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { NativeHostTimeoutError } from '@corvel/native-card';
 import { beforeEach, describe, expect, it } from 'vitest';
@@ -64,7 +73,7 @@ describe('building', () => {
   it('refuses on a disk that is too small, and without a decrypt session', async () => {
     pc.card.forgetLogin();
     expect(await run.build()).toEqual({ kind: 'failed', retryable: true });
-    expect(readdirSync(pc.folder)).toEqual([]);
+    expect(existsSync(pc.folder)).toBe(false);
 
     run = await newComputer(10 * GIB - 1).start();
     expect([run.precheck(), await run.build()]).toEqual([{ kind: 'too-small' }, { kind: 'space-too-small' }]);
@@ -171,7 +180,13 @@ describe('a space file that the registry does not vouch for', () => {
     for (const name of readdirSync(pc.folder)) renameSync(join(pc.folder, name), join(pc.disk, name));
     rmSync(pc.folder, { recursive: true });
     run = await pc.start();
+    // A program that holds the file for a moment only puts it off.
+    run.onStep = (step) => {
+      if (step === 'rename') throw new Error('EBUSY');
+    };
     expect(run.lifecycle.hasUnregisteredSpaceFile(pc.serial)).toBe(true);
+    run.onStep = () => undefined;
+    expect(run.lifecycle.hasSpace(pc.serial)).toBe(true);
     expect(await run.open()).toBe('restored');
     expect([read(), readdirSync(pc.disk)]).toEqual(['kept', ['space']]);
   });
@@ -248,7 +263,7 @@ describe('closing', () => {
       if (!closed) return expect(at).toBeGreaterThan(10);
       expect(await closed, `call ${at}`).toEqual([CLOSED, null]);
       expect(outcome).toEqual(work === 'open' ? 'no-active-mounted' : { kind: 'failed', retryable: true });
-      expect([run.opened, pc.drives.folder('M')]).toEqual([[], null]);
+      expect([run.opened, run.overdue, pc.drives.folder('M')]).toEqual([[], [], null]);
       expect(await run.build()).toEqual(BUILT);
     }
   });
@@ -294,16 +309,65 @@ describe('closing', () => {
     expect(run.answers()).toEqual(CLOSED);
   });
 
+  it.each([
+    ['after a kill', 1, () => pc.start()],
+    ['of a removal', 2, async () => run],
+  ])('%s goes on until the driver gives in, with one call each time', async (_case, calls, next) => {
+    await run.build();
+    write('kept');
+    run = await next();
+    run.steps.length = 0;
+    failNext('QCRDDismountVolume', calls + 2, COMM_FAIL);
+    await run.lifecycle.onRemoved();
+    expect([run.answers(), run.overdue, run.calls('QCRDDismountVolume')]).toEqual([
+      [null, 'M'],
+      [true],
+      calls,
+    ]);
+    await expect.poll(run.answers).toEqual(CLOSED);
+    await expect.poll(() => run.overdue).toEqual([true, false]);
+    expect(run.calls('QCRDDismountVolume')).toBe(calls + 3);
+    expect([await run.open(), read()]).toEqual(['restored', 'kept']);
+  });
+
+  it('that the driver has refused ends for who opens the drive', async () => {
+    await run.build();
+    failNext('QCRDDismountVolume', 2, COMM_FAIL);
+    await run.lifecycle.onRemoved();
+    expect(await run.open()).toBe('restored');
+    const calls = run.calls('QCRDDismountVolume');
+    await new Promise((done) => setTimeout(done, 100));
+    expect([run.answers(), run.calls('QCRDDismountVolume') - calls]).toEqual([['M', 'M'], 0]);
+  });
+
   it('for maintenance leaves a drive open that is in use', async () => {
     await run.build();
     run.hasOpenFiles = true;
     expect([await run.lifecycle.closeForMaintenance(pc.serial), run.answers()]).toEqual(['busy', ['M', 'M']]);
     run.hasOpenFiles = false;
-    expect([await run.lifecycle.closeForMaintenance(pc.serial), run.answers()]).toEqual(['closed', CLOSED]);
+    expect(await run.lifecycle.closeForMaintenance(pc.serial)).toBe('closed');
     expect([await run.lifecycle.closeForMaintenance(pc.serial), run.calls('QCRDDismountVolume')]).toEqual([
       'closed',
       2,
     ]);
+  });
+
+  it.each<[string, () => unknown]>([
+    ['it is opened again', () => run.open().then(() => run.lifecycle.onRemoved())],
+    ['the maintenance has ended', () => run.lifecycle.drive.endMaintenance()],
+    ['the client ends', () => run.lifecycle.drive.refuseOpenings()],
+  ])('for maintenance lets the drive count as standing until %s', async (_case, end) => {
+    await run.build();
+    run.onStep = (step) => {
+      if (step === 'QCRDDismountVolume done') expect(run.answers()[1]).toBe('M');
+    };
+    await run.lifecycle.closeForMaintenance(pc.serial);
+    expect([run.answers(), pc.drives.folder('M')]).toEqual([[null, 'M'], null]);
+    // Somebody who would have it closed doesn't take it from the one who opens it again.
+    await run.lifecycle.onRemoved();
+    expect(run.answers()).toEqual([null, 'M']);
+    await end();
+    expect(run.answers()).toEqual(CLOSED);
   });
 });
 
@@ -333,6 +397,16 @@ describe('letters of other drives', () => {
     run.onStep = (step) => (step === 'QCRDFormatVolume done' ? pc.plugIn('M') : undefined);
     expect([await run.build(), run.opened]).toEqual([{ ...BUILT, drive: 'N:' }, ['N']]);
   });
+});
+
+it('takes over nothing from a card without a space, and builds all the same', async () => {
+  mkdirSync(pc.folderOf('OLD'), { recursive: true });
+  await run.lifecycle.handOver({ from: 'OLD', to: pc.serial }, async () =>
+    renameSync(pc.folderOf('OLD'), pc.folder),
+  );
+  expect([run.lifecycle.isInUse(pc.serial), readdirSync(pc.folder)]).toEqual([false, ['handover.json']]);
+  expect([await run.build(), run.lifecycle.hasSpace(pc.serial)]).toEqual([BUILT, true]);
+  expect(readdirSync(pc.folder)).not.toContain('handover.json');
 });
 
 it('deletes a space with its files, and builds the next in its place', async () => {
@@ -400,6 +474,28 @@ describe('ended at any file write or volume call', () => {
       if (run.lifecycle.hasSpace(pc.serial)) expect(await run.open(), step).toBe('restored');
       else expect(await run.build(), step).toEqual(BUILT);
       if (scene.kept) expect(read(), step).toBe('kept');
+    }
+  });
+
+  it('in a handover can read no record for a moment, and the space is found all the same', async () => {
+    for (let at = 1; ; at++) {
+      pc = newComputer();
+      run = await pc.start();
+      await buildAndClose();
+      let reads = 0;
+      run.onStep = (step) => {
+        if (step.startsWith('read') && ++reads === at) throw new Error('EBUSY');
+      };
+      await run.lifecycle.handOver({ from: pc.serial, to: 'NEW' }, async () =>
+        renameSync(pc.folder, pc.folderOf('NEW')),
+      );
+      run.lifecycle.hasSpace('NEW');
+      run.onStep = () => undefined;
+      expect(
+        [run.lifecycle.hasSpace('NEW'), (await run.lifecycle.restore('NEW')).kind],
+        `read ${at}`,
+      ).toEqual([true, 'restored']);
+      if (reads < at) return expect(at).toBeGreaterThan(10);
     }
   });
 

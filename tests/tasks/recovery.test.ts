@@ -88,7 +88,7 @@ it('withdraws the list with the card, and has the job again when it is back', as
   await jobs.untilList('restricted');
   expect(Object.keys(jobs.snapshot())).toEqual(['kind', 'version']);
   jobs.encryption.program.card.insert();
-  expect(await standing([id])).toEqual([['pulled', 'paused', INTERRUPTED, '1']]);
+  expect(await standing([id])).toEqual([['pulled', 'paused', 'tasks.reason.card-away', '1']]);
   await jobs.control(id, 'resume');
   await jobs.wait(id);
   expect(counted('pulled')).toBe('123');

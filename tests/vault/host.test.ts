@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { toNative } from '@corvel/windows-files';
+import { toNative, windowsFiles } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { MIB } from '#shared/storage-sizes';
 import type { TaskAction } from '#shared/tasks';
@@ -51,6 +51,20 @@ const refused = (reason: string) => ({ ok: false, reason });
 const statuses = () => desk.jobs().map(({ status }) => status);
 const importAs = (token: string, name: string, folderId: string | null = null) =>
   vault.importer.importPicked({ token, name, folderId });
+
+/** What Windows answers about a file that another program holds. */
+const heldError = () => Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' });
+
+/** The end of the job is never recorded, as when the card is pulled. */
+async function withEndUnrecorded(work: () => Promise<unknown>): Promise<void> {
+  const { store, scope } = desk.jobList;
+  const { save } = store;
+  store.save = (records) =>
+    records[0]?.status === 'completed' ? Promise.reject(new Error('no card')) : save(records);
+  await work();
+  store.save = save;
+  await desk.tasks.attach(scope);
+}
 
 /** Does it once, when a job has come that far. */
 function onceAt(bytes: number, act: (jobId: string) => unknown): void {
@@ -256,6 +270,23 @@ describe('an import', () => {
     onceAt(MIB, touch);
     expect(await importAs(token, 'a')).toEqual(failed('source-changed'));
     expect([statuses(), desk.vaultFiles('partial')]).toEqual([['ended'], []]);
+  });
+
+  it('says of one that another program has locked that it can’t be read, however often it is tried', async () => {
+    const { open } = windowsFiles;
+    vi.spyOn(windowsFiles, 'open').mockImplementation((path, flags) =>
+      path === desk.file('a.txt') ? Promise.reject(heldError()) : open(path, flags),
+    );
+    const { id: assetId } = await desk.add('b.txt');
+    const token = await desk.pick('a.txt');
+    expect([
+      await importAs(token, 'a'),
+      await importAs(token, 'a'),
+      await vault.replacer.replacePicked({ assetId, token }),
+    ]).toEqual(['source-unreadable', 'source-unreadable', 'source-unreadable'].map(failed));
+    expect(statuses()).toEqual(['ended', 'ended', 'ended']);
+    vi.restoreAllMocks();
+    expect(await importAs(token, 'a')).toMatchObject({ state: 'completed' });
   });
 
   it('ends the job whose name was taken meanwhile', async () => {
@@ -525,6 +556,16 @@ describe('an export', () => {
     ]);
   });
 
+  it('is done once the copy stands, and its second name goes when a scanner lets go of it', async () => {
+    const token = await target((await desk.add('a.txt')).id, 'b.txt');
+    const { unlink } = windowsFiles;
+    const held = vi.spyOn(windowsFiles, 'unlink').mockRejectedValue(heldError());
+    expect(await vault.exporter.exportPicked(token)).toEqual({ state: 'completed' });
+    expect(readdirSync(desk.home)).toEqual([expect.stringContaining('.cvl-copy-'), 'b.txt']);
+    held.mockImplementation(unlink);
+    await vi.waitFor(() => expect(readdirSync(desk.home)).toEqual(['b.txt']), WAIT);
+  });
+
   it('says so when no job can be recorded, as a replacement does', async () => {
     const { id: assetId } = await desk.add('a.txt');
     const token = await target(assetId, 'b.txt');
@@ -606,14 +647,10 @@ describe('a copy on the drive', () => {
     ['N:', 'needs-action'],
   ] as const)('made as the drive closed is judged once that opens as %s', async (drive, status) => {
     const { id } = await desk.add('a.txt');
-    const { store, scope } = desk.jobList;
-    const { save } = store;
-    // The end of the job is never recorded, as when the card is pulled.
-    store.save = (records) =>
-      records[0]?.status === 'completed' ? Promise.reject(new Error('no card')) : save(records);
-    expect(await vault.workCopies.openWithApp(id)).toMatchObject({ state: 'opened' });
-    store.save = save;
-    await desk.tasks.attach(scope);
+    desk.chosen = 'M:\\a.txt';
+    const pick = await vault.workCopies.pickWorkTarget(id);
+    const token = pick.state === 'picked' ? pick.token : '';
+    await withEndUnrecorded(() => vault.workCopies.createWorkCopy({ token, name: 'a' }));
     const check = async () => {
       await desk.tasks.control(desk.jobs()[0]!.id, 'check-result');
       return desk.jobs()[0];
@@ -625,6 +662,22 @@ describe('a copy on the drive', () => {
     renameSync(away, desk.drive);
     desk.mount = drive;
     expect(await check()).toMatchObject({ status });
+  });
+
+  it('to be opened is opened by whoever says that its job is done', async () => {
+    const { id } = await desk.add('a.txt');
+    const path = `M:\\${TEMP_OPEN_DIR}\\a.txt`;
+    await withEndUnrecorded(() => vault.workCopies.openWithApp(id));
+    desk.shown.length = 0;
+    // The copy is whole, but nobody can tell whether it was shown.
+    await desk.tasks.control(desk.jobs()[0]!.id, 'check-result');
+    expect([statuses(), desk.shown]).toEqual([['needs-action'], []]);
+
+    desk.openAnswer = 'no application';
+    expect(await resume()).toMatchObject({ status: 'needs-action', reason: 'assets.open.open-failed' });
+    desk.openAnswer = '';
+    expect(await resume()).toMatchObject({ status: 'completed' });
+    expect([desk.shown, readdirSync(join(desk.drive, TEMP_OPEN_DIR))]).toEqual([[path, path], ['a.txt']]);
   });
 
   it('is never opened when it could run', async () => {

@@ -8,6 +8,9 @@ import { openDrive, PIN, startInService } from '../client/in-service';
 import { pressButton, tabTo } from '../client/keyboard';
 import type { Client } from '../client/start-client';
 import { importBytes, userFolder, vaultIsReady } from './client-vault';
+import { gifOf, jpegOf, webpOf } from './large-pictures';
+
+const LONG = { timeout: 180_000 };
 
 // One client, and one story: each case goes on where the one before has ended.
 let client: Client;
@@ -144,6 +147,23 @@ it('draws a page that is longer than a canvas can be', async () => {
   await expect.poll(inked, { timeout: 30_000 }).toBe(true);
 });
 
+it('draws a photo of 80 million pixels, and nothing that would keep the window still', LONG, async () => {
+  const pictures = {
+    'unfolding.webp': [webpOf(16_384, 16_384), 'unsupported'],
+    'widened.gif': [gifOf(16_384, 1), 'unsupported'],
+    'dense.jpg': [jpegOf(16_384), 'unsupported'],
+    'moving.gif': [gifOf(4000, 2), 'unsupported'],
+    'photo.webp': [webpOf(10_000, 8000), 'image'],
+  } as const;
+  for (const [name, [bytes]] of Object.entries(pictures)) await importBytes(client, name, bytes);
+  for (const [name, [, state]] of Object.entries(pictures)) {
+    await goBack();
+    await openFile(name.replace(/\..*/, ''));
+    await shows('asset-preview-area', state);
+    expect(await page.getByText(lookup('assets.detail.too-large')).count()).toBe(state === 'image' ? 0 : 1);
+  }
+});
+
 it('reads texts in three encodings', async () => {
   const texts = { utf8: 'e59088e5908c', utf16: 'fffe08540c54', gb18030: 'bacfcdac' };
   for (const [name, hex] of Object.entries(texts))
@@ -202,7 +222,7 @@ it('files, replaces, exports, copies and deletes by keyboard', async () => {
 
   await press('vault-detail-delete');
   await press('vault-delete-confirm');
-  await page.getByText(lookup('assets.card.file-count', { count: 5 })).waitFor();
+  await page.getByText(lookup('assets.card.file-count', { count: 10 })).waitFor();
 });
 
 it('shows nothing of the vault once the card is pulled, on any page', { timeout: 240_000 }, async () => {

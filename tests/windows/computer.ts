@@ -100,6 +100,27 @@ export class WindowsComputer {
     };
   }
 
+  /** Opens it as an editor does that lets nobody else change it. Gives what closes it. */
+  async openInEditor(path: string): Promise<() => Promise<void>> {
+    const hold = `
+      const { openSync, constants } = require('node:fs');
+      openSync(${JSON.stringify(path)}, constants.O_RDONLY | 0x10000000);
+      console.log('[editor] open');
+      setInterval(() => {}, 1000);`;
+    const said = this.terminal().length;
+    const editor = spawn('wine', [this.node, '-e', hold], {
+      env: this.env,
+      stdio: ['ignore', this.output, this.output],
+    });
+    await eventually(() => {
+      if (!this.terminal().slice(said).includes('[editor]')) throw new Error('the editor has not opened it');
+    });
+    return async () => {
+      editor.kill('SIGKILL');
+      await once(editor, 'exit');
+    };
+  }
+
   /** All that the client has written so far. */
   terminal(): string {
     return readFileSync(this.terminalFile, 'utf8');

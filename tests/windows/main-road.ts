@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { windowsPath } from '@corvel/windows-files';
 import { expect } from 'vitest';
+import type { TaskView } from '#shared/tasks';
 import { eventually } from '../client/eventually';
 import { ask, PASSWORD, PHONE, PIN, signIn, spaceStatusIs, verifyPin } from '../client/in-service';
 import { vaultIsReady } from '../vault/client-vault';
@@ -105,10 +106,29 @@ async function walk(computer: WindowsComputer, begin: (step: string) => void): P
   const copied = await ask(client, 'vault.createWorkCopy', { ...target, name: '租约' });
   expect(copied).toEqual({ state: 'completed', fileName: '租约.txt' });
   await plainTracesAre(ON_THE_DRIVE);
-  expect(await ask(client, 'space.recheckStatus')).toMatchObject({
-    kind: 'open',
-    capacity: { usedBytes: LETTER.length },
-  });
+  await eventually(async () =>
+    expect(await ask(client, 'space.status')).toMatchObject({ capacity: { usedBytes: LETTER.length } }),
+  );
+
+  begin('the drive grows, once no program has a file of it open');
+  const capacity = await ask(client, 'space.capacity');
+  const option = capacity.state === 'ready' && capacity.options.find(({ ok }) => ok);
+  if (!option) throw new Error(`the drive can't grow: ${JSON.stringify(capacity)}`);
+  const growthIs = (state: Partial<TaskView>) =>
+    eventually(async () => {
+      const snapshot = await ask(client, 'tasks.snapshot');
+      const growth = snapshot.kind === 'ready' && snapshot.tasks.find(({ kind }) => kind === 'space-grow');
+      expect(growth).toMatchObject(state);
+    });
+  const closeEditor = await computer.openInEditor(`${dir}\\合同\\租约.txt`);
+  const growth = await ask(client, 'space.growCapacity', { targetGiB: option.targetGiB });
+  if (growth.state !== 'submitted') throw new Error(`no growth: ${JSON.stringify(growth)}`);
+  await growthIs({ status: 'needs-action', reason: 'tasks.reason.space-busy' });
+  await plainTracesAre(ON_THE_DRIVE);
+  await closeEditor();
+  await ask(client, 'tasks.control', { id: growth.taskId, action: 'resume' });
+  await growthIs({ status: 'completed' });
+  await plainTracesAre(ON_THE_DRIVE);
 
   begin('the card is pulled and put back');
   computer.card.pull();

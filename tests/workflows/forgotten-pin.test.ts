@@ -70,11 +70,10 @@ it.each(['cut-before', 'cut-after'] as const)(
   },
 );
 
-it('does not lock the card, however often the end of the change fails to reach the server', async () => {
+it('gives the card its new PIN also while the server is away', async () => {
   await (await askForCode())();
   await flows.server.stop();
-  for (let press = 0; press < 7; press++) await expect(setPin(NEW_PIN)).rejects.toThrow('fetch failed');
+  expect(await setPin(NEW_PIN)).toEqual({ cardId, ok: true, forcedModifyCompleted: false });
+  expect(await cardTakes(NEW_PIN)).toBe(true);
   await flows.server.start();
-  await setPin('55556666');
-  expect([await cardTakes('55556666'), flows.calls('QCRDSetPinCode'), isPending()]).toEqual([true, 2, false]);
 });

@@ -259,6 +259,15 @@ it('takes largest and smallest allowed arguments', async () => {
   expect(link.operations()).toHaveLength(4);
 });
 
+it.each([
+  ['another card', 'CARD-B', 'ADAPTER_CARD_CHANGED'],
+  ['a card without a serial', ' ', 'COMM_FAIL'],
+])('gives no PIN to %s', async (_case, serial, code) => {
+  link.answers.QCRDQueryCardInfo = info(serial);
+  expect(await failure(card.session.verifyPin(PIN, 'CARD-A'))).toMatchObject({ code });
+  expect(link.operations()).toEqual([]);
+});
+
 it('ends a drive by force without a login, but not politely', async () => {
   expect(await failure(card.volume.dismount('S'))).toMatchObject({ code: 'CARD_NOT_LOGIN' });
   await card.volume.forceDismount('S');

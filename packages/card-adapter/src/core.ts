@@ -56,6 +56,7 @@ export interface LoginSession {
 }
 
 export interface CardInfo {
+  /** Empty when the card reports none, which no sound card does. */
   sn: string;
   status: CardStatusProjection;
   rawCardStatusByte: number;
@@ -169,7 +170,8 @@ export class AdapterCore {
       throw new CardAdapterError('ADAPTER_NATIVE_CRASH', message, lostAnswer(kind));
     }
     if (generation !== this.generation) {
-      throw new CardAdapterError('ADAPTER_DESTROYED', `late completion of ${cmd.fn} fenced by generation`);
+      const message = `late completion of ${cmd.fn} fenced by generation`;
+      throw new CardAdapterError('ADAPTER_DESTROYED', message, lostAnswer(kind));
     }
     return result;
   }
@@ -206,6 +208,8 @@ export class AdapterCore {
       return null;
     }
     const { sn } = await this.queryCardInfo();
+    // Without one it can't be told from another card, and counts as not read.
+    if (sn === '') throw new CardAdapterError('COMM_FAIL', 'the card reports no serial');
     if (this.presenceIdentity?.sn !== sn) {
       this.presenceEpoch += 1;
       this.identityCount += 1;
@@ -340,10 +344,11 @@ export class AdapterCore {
   }
 }
 
-/** The serial ends at its first zero byte, at the latest after the length given beside it. */
+/** The serial ends at its first zero byte, at the latest after the length given beside it. Blanks alone are none. */
 export function canonicalSn(bytes: Uint8Array, length: unknown): string {
   const given = typeof length === 'number' && Number.isFinite(length) ? length : 0;
   const within = bytes.subarray(0, Math.min(bytes.length, Math.max(0, given)));
   const end = within.indexOf(0);
-  return new TextDecoder('ascii').decode(end < 0 ? within : within.subarray(0, end));
+  const serial = new TextDecoder('ascii').decode(end < 0 ? within : within.subarray(0, end));
+  return serial.trim() === '' ? '' : serial;
 }

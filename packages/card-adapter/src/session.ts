@@ -34,12 +34,15 @@ export function createSession(core: AdapterCore) {
     /** The login known here, without a call to the card. */
     getActiveSession: async () => core.getActiveSessionSnapshot(),
 
-    /** A wrong PIN uses up a try and fails; the tries left stand in the failure's details. */
-    async verifyPin(pin: string): Promise<{ ok: true; boundToCurrentPc: boolean }> {
+    /**
+     * A wrong PIN uses up a try and fails; the tries left stand in the failure's details. With a serial, no card but
+     * that one is given the PIN: which card is there is read last, since cards can be changed while one hangs.
+     */
+    async verifyPin(pin: string, cardSn?: string): Promise<{ ok: true; boundToCurrentPc: boolean }> {
       checkPin(pin);
       await core.runSensitiveGate('verifyPin');
       const identity = await core.refreshPresence();
-      if (identity === null) {
+      if (identity === null || identity.sn !== (cardSn ?? identity.sn)) {
         throw new CardAdapterError('ADAPTER_CARD_CHANGED', 'no unique present card to verify pin');
       }
       undecidedFor = identity;

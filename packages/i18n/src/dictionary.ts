@@ -1909,6 +1909,8 @@ export const ENTRIES = {
   'tasks.col.created': field('加入时间'),
   'tasks.col.ended': field('结束时间'),
   'tasks.reason.interrupted': error('客户端上次退出时任务尚未完成。继续前会先核对已完成的部分。'),
+  'tasks.reason.card-away': state('Corvel曾断开或需要重新验证，任务因此中断。继续前会先核对已完成的部分。'),
+  'tasks.reason.not-done': state('经核对，任务尚未完成。可以继续，或结束任务。'),
   'tasks.reason.paused-encrypting': state('继续后将重新加密文件。'),
   'tasks.reason.paused-uploading': state('已上传的部分会保留，继续后接着上传。'),
   'tasks.reason.paused-encrypting-kept': state('已加密的部分会保留，继续后接着加密。'),

@@ -16,6 +16,7 @@ export interface CardStatusFlags {
 
 /** The card as pages and hosts see it. */
 export interface RendererCard {
+  /** Empty for a faulty card that reports none. */
   serial: string;
   state: CardState;
   status: CardStatusFlags;
@@ -64,7 +65,7 @@ export function viewFromCard(card: RendererCard): CardPresenceView {
   return {
     connection: 'connected',
     cardState: card.state,
-    serial: card.serial,
+    serial: card.serial || null,
     // Failing communication faults a card whose own fault flag is clear.
     faulted: card.state === 'present-fault' || card.status.fault,
     multiCardCount: null,

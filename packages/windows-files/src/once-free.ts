@@ -8,7 +8,7 @@ function isHeld(error: unknown, platform: NodeJS.Platform): boolean {
   return platform === 'win32' && (code === 'EPERM' || code === 'EBUSY');
 }
 
-/** For a rename: tries again while another program holds the file. */
+/** Tries again while another program holds the file. */
 export async function onceFree<T>(work: () => Promise<T>, platform = process.platform): Promise<T> {
   for (const ms of PAUSES_MS) {
     try {

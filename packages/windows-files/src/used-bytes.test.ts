@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { usedBytesOf } from './used-bytes';
 
 it('follows what is written, moved and removed below a folder', async () => {
@@ -28,4 +28,26 @@ it('follows what is written, moved and removed below a folder', async () => {
   rmSync(at('c'), { recursive: true });
   await comesTo(0);
   expect(() => usedBytesOf('M', at('sparse'))).toThrow('ENOTDIR');
+});
+
+it('counts a drive the more seldom, the longer that takes', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'used-'));
+  const { platform } = process;
+  // Where each count looks at every file.
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  const clock = vi.spyOn(performance, 'now');
+  onTestFinished(() => {
+    clock.mockRestore();
+    Object.defineProperty(process, 'platform', { value: platform });
+    rmSync(folder, { recursive: true });
+  });
+  writeFileSync(join(folder, 'a'), '1');
+  clock.mockReturnValueOnce(0).mockReturnValueOnce(1000);
+  const counts = [usedBytesOf('M', folder)];
+  writeFileSync(join(folder, 'b'), '23');
+  for (const ms of [1001, 20_999, 21_001]) {
+    clock.mockReturnValue(ms);
+    counts.push(usedBytesOf('M', folder));
+  }
+  expect(counts).toEqual([1, 1, 1, 3]);
 });

@@ -5,6 +5,9 @@ import { join } from 'node:path';
 export const bytesOnDisk = ({ size, blocks }: Stats): number =>
   size < 1024 ? size : Math.min(size, blocks * 512);
 
+/** A count will do for so many times as long as it took: whoever asks stands still meanwhile. */
+const REST = 20;
+
 /** Another folder may come to lie at the same path. */
 const identityOf = ({ ino, birthtimeMs }: Stats): string => `${ino}:${birthtimeMs}`;
 
@@ -33,6 +36,7 @@ class UsedBytes {
   private readonly changed: Set<string>;
   private watcher: FSWatcher | null = null;
   private sum = 0;
+  private restsUntil = 0;
   /** What each entry has put into the sum. */
   private readonly counted = new Map<string, number>();
 
@@ -51,6 +55,16 @@ class UsedBytes {
       // The system has no watch left: this folder is listed at each question.
     }
     this.changed = new Set(namesIn(folder));
+  }
+
+  /** The total as it was lately. */
+  recentTotal(): number {
+    const begun = performance.now();
+    if (begun < this.restsUntil) return this.sum;
+    const total = this.total();
+    const ended = performance.now();
+    this.restsUntil = ended + REST * (ended - begun);
+    return total;
   }
 
   total(): number {
@@ -100,7 +114,7 @@ class UsedBytes {
 
 const counts = new Map<string, UsedBytes>();
 
-/** Of the folder behind a drive letter. Fails when no folder is there. */
+/** Of the folder behind a drive letter, now or a little while ago. Fails when no folder is there. */
 export function usedBytesOf(letter: string, folder: string): number {
   const stats = statSync(folder);
   if (!stats.isDirectory()) throw Object.assign(new Error('ENOTDIR: no folder'), { code: 'ENOTDIR' });
@@ -111,5 +125,5 @@ export function usedBytesOf(letter: string, folder: string): number {
     count = new UsedBytes(folder, identity);
     counts.set(letter, count);
   }
-  return count.total();
+  return count.recentTotal();
 }

@@ -31,8 +31,6 @@ export interface DetectInspection {
   result: ActivationDetectResult;
   /** Of the card that was classified. */
   cardSn?: string;
-  /** A reset has left it with the factory PIN. */
-  newPinDue?: boolean;
 }
 
 export type CardPinCheck =
@@ -49,6 +47,8 @@ export type PcBoundCheck = 'bound' | 'not-bound' | 'card-changed' | 'unknown';
 export interface CardChecks {
   /** Whose card it is, and whether it may be used. Never fails. */
   inspect(): Promise<DetectInspection>;
+  /** It may have the factory PIN since a reset, and is to be given no other than that or a new one. */
+  newPinDue(cardSn: string | null): boolean;
   /** After "ok" the card stays logged in. */
   verifyPinForSpace(cardSn: string, pin: string): Promise<CardPinCheck>;
   /** Wants the card logged in. */

@@ -1,6 +1,10 @@
 import type { ActivationIntent, BindJournal } from '@corvel/client-workflows';
-import { expect, it } from 'vitest';
-import { PersistentActivationIntentStore, PersistentBindJournalStore } from './card-record-stores';
+import { expect, it, vi } from 'vitest';
+import {
+  PersistentActivationIntentStore,
+  PersistentBindJournalStore,
+  PersistentPinResetStore,
+} from './card-record-stores';
 
 const journalOf = (cardId: string): BindJournal => ({
   txnId: 'txn',
@@ -83,4 +87,13 @@ it('keeps an activation that waits for its confirmation', () => {
   };
   new PersistentActivationIntentStore(options).put(intent);
   expect(new PersistentActivationIntentStore(options).getByCardId('a')).toEqual(intent);
+});
+
+it('knows the resets that an earlier version has recorded, and records them so that it can read them', () => {
+  const { disk, options } = setUp(JSON.stringify([{ cardId: 'a', cardSn: 'A' }]));
+  const onChange = vi.fn(() => expect(disk.content).toMatch(/"cardId":"a","cardSn":"A"/));
+  const resets = new PersistentPinResetStore({ ...options, onChange });
+  expect([resets.cardIdOf('A'), resets.cardIdOf('B'), resets.cardIdOf(null)]).toEqual(['a', null, null]);
+  resets.put({ ...resets.getByCardId('a')!, phase: 'new-pin-in-flight' });
+  expect(onChange).toHaveBeenCalledOnce();
 });

@@ -4,6 +4,8 @@ import type {
   ActivationIntentStore,
   BindJournal,
   BindJournalStore,
+  ResetJournal,
+  ResetJournalStore,
 } from '@corvel/client-workflows';
 import { recordOf } from '@corvel/contract';
 import { log } from '@corvel/log';
@@ -15,6 +17,8 @@ export interface SealedFileOptions {
   filePath: string;
   codec: ProtectedStorageCodec;
   files?: RecordFiles;
+  /** After each change of the records. */
+  onChange?: () => void;
 }
 
 /** How one kind of record stands in its file. */
@@ -48,14 +52,20 @@ class SealedCardRecords<Entry extends { cardId: string }> {
     return entry ? { ...entry } : null;
   }
 
+  getByCardId(cardId: string): Entry | null {
+    return this.get(cardId);
+  }
+
   put(entry: Entry): void {
     this.entries.set(entry.cardId, { ...entry });
     this.writeFile();
+    this.options.onChange?.();
   }
 
   clear(cardId: string): void {
     this.entries.delete(cardId);
     this.writeFile();
+    this.options.onChange?.();
   }
 
   private readFile(): Entry[] {
@@ -115,24 +125,27 @@ export class PersistentActivationIntentStore
       read: (element) => element as unknown as ActivationIntent,
     });
   }
-
-  getByCardId(cardId: string): ActivationIntent | null {
-    return this.get(cardId);
-  }
 }
 
-/** Cards that a reset has left with the factory PIN, until somebody begins to give them another. */
-export class PersistentPinResetStore extends SealedCardRecords<{ cardId: string; cardSn: string }> {
+/** The one place that knows of which cards a new PIN is due: they may have the factory's since a reset. */
+export class PersistentPinResetStore extends SealedCardRecords<ResetJournal> implements ResetJournalStore {
   constructor(options: SealedFileOptions) {
     super(options, {
       idField: 'cardSn',
-      write: (entry) => entry,
-      read: (element) => element as { cardId: string; cardSn: string },
+      write: (journal) => journal,
+      // Earlier versions wrote the two ids alone, and that only after the service had been told.
+      read: (element) => ({ phase: 'native-outcome-posted', ...element }) as unknown as ResetJournal,
     });
   }
 
-  holds(cardSn: string): boolean {
-    return [...this.entries.values()].some((entry) => entry.cardSn === cardSn);
+  /** The service's id of the card if a new PIN is due, else null. */
+  cardIdOf(cardSn: string | null): string | null {
+    return [...this.entries.values()].find((entry) => entry.cardSn === cardSn)?.cardId ?? null;
+  }
+
+  /** Cards that have their new PIN, though the service may not have heard of it. */
+  untold(): string[] {
+    return [...this.entries.values()].filter(({ cardSn }) => cardSn === '').map(({ cardId }) => cardId);
   }
 }
 
@@ -142,11 +155,16 @@ export interface CardRecordStores {
   pinResets: PersistentPinResetStore;
 }
 
-export function createCardRecordStores(userDataDir: string, codec: ProtectedStorageCodec): CardRecordStores {
+/** `onPinReset`: after each change of what `pinResets` says. */
+export function createCardRecordStores(
+  userDataDir: string,
+  codec: ProtectedStorageCodec,
+  onPinReset?: () => void,
+): CardRecordStores {
   const file = (name: string) => ({ filePath: windowsPath.join(userDataDir, name), codec });
   return {
     journalStore: new PersistentBindJournalStore(file('f44-bind-journal.enc')),
     intentStore: new PersistentActivationIntentStore(file('f42-activation-intents.enc')),
-    pinResets: new PersistentPinResetStore(file('f45-pin-resets.enc')),
+    pinResets: new PersistentPinResetStore({ ...file('f45-pin-resets.enc'), onChange: onPinReset }),
   };
 }

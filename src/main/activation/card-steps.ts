@@ -51,6 +51,11 @@ export class CardSteps {
     this.pins = new CardAdapterF45Port(getCard);
   }
 
+  /** Gives a PIN to this card alone. */
+  pinsOf(cardSn: string): CardAdapterF45Port {
+    return new CardAdapterF45Port(this.getCard, cardSn);
+  }
+
   /** Null unless exactly one card is inserted. */
   presentSerial(): Promise<string | null> {
     return this.gate.run(async () => {
@@ -83,10 +88,16 @@ export class CardSteps {
 
   /** Runs `work` only while this card is the inserted one. Never fails. */
   onCard<T>(cardSn: string, work: () => Promise<T>): Promise<T | CardTrouble> {
+    return this.attempt(cardSn, async () =>
+      (await this.presentSerial()) === cardSn ? work() : 'card-changed',
+    );
+  }
+
+  private attempt<T>(cardSn: string, work: () => Promise<T>): Promise<T | CardTrouble> {
     return this.gate.run(async () => {
       if (this.getCard() === null) return 'error';
       try {
-        return (await this.presentSerial()) === cardSn ? await work() : 'card-changed';
+        return await work();
       } catch (error) {
         log.warn('[setup] work on the card failed', error);
         return (await this.isInserted(cardSn)) ? 'error' : 'card-changed';
@@ -108,10 +119,10 @@ export class CardSteps {
   async verifyPin(cardSn: string, pin: string): Promise<CardPinCheck> {
     if (!CARD_PIN_RE.test(pin)) return { kind: 'error' };
     let isTried = false;
-    const check = await this.onCard(cardSn, async () => {
+    const check = await this.attempt(cardSn, async () => {
       await this.logout();
       isTried = true;
-      return this.pins.verifyPin(pin);
+      return this.pinsOf(cardSn).verifyPin(pin);
     });
     if (check === 'error' && !isTried) return { kind: 'error', untried: true };
     if (typeof check === 'string') return { kind: check };
@@ -121,8 +132,8 @@ export class CardSteps {
 
   /** Costs a card with another PIN one of its tries. */
   probeFactoryPin(cardSn: string): Promise<FactoryPinProbe> {
-    return this.onCard(cardSn, async () => {
-      const { ok, locked } = await this.logIn(FACTORY_PIN);
+    return this.attempt(cardSn, async () => {
+      const { ok, locked } = await this.logInFromFactory(cardSn);
       if (!ok) return locked ? 'locked' : 'not-factory';
       await this.leave();
       return 'factory';
@@ -130,8 +141,8 @@ export class CardSteps {
   }
 
   setPinFromFactory(cardSn: string, pin: string): Promise<FactoryPinSetOutcome> {
-    return this.onCard(cardSn, async () => {
-      const { ok, locked } = await this.logIn(FACTORY_PIN);
+    return this.attempt(cardSn, async () => {
+      const { ok, locked } = await this.logInFromFactory(cardSn);
       if (!ok) return locked ? 'locked' : 'not-factory';
       const { kind } = await this.pins.changePin(FACTORY_PIN, pin);
       await this.leave();
@@ -152,9 +163,9 @@ export class CardSteps {
     });
   }
 
-  private async logIn(pin: string) {
+  private async logInFromFactory(cardSn: string) {
     await this.logout();
-    return this.pins.verifyPin(pin);
+    return this.pinsOf(cardSn).verifyPin(FACTORY_PIN);
   }
 
   private adapter(): CardAdapter {

@@ -45,14 +45,19 @@ export function isRefusalAtBinding(error: unknown): boolean {
   return errorCodeOf(error) === 'F41_PIN_VERIFY_FAILED' && !String(error).endsWith('left=?');
 }
 
+/** The card gave no answer, or has gone: the workflows can't tell. */
+export function isWithoutAnswer(error: unknown): boolean {
+  const code = errorCodeOf(error);
+  if (code === 'F41_PIN_VERIFY_FAILED') return !isRefusalAtBinding(error);
+  return code === 'F42_CARD_NOT_PRESENT' || code === 'CARD_UNREACHABLE';
+}
+
 /** What the user is told of a chain that failed. */
 export function mapChainError(error: unknown): ChainErrorMapping {
   const code = errorCodeOf(error);
   const listed = BY_CODE.get(code);
   if (listed) return listed;
-  const pinUnanswered = code === 'F41_PIN_VERIFY_FAILED' && !isRefusalAtBinding(error);
-  if (code === '' || pinUnanswered || TRANSIENT_CODES.has(code) || /TIMEOUT|UNREACHABLE|NETWORK/.test(code)) {
-    return because('unknown');
-  }
+  const unanswered = code === '' || isWithoutAnswer(error) || TRANSIENT_CODES.has(code);
+  if (unanswered || /TIMEOUT|UNREACHABLE|NETWORK/.test(code)) return because('unknown');
   return keepingPin({ ok: false, reason: 'failed', retryable: true });
 }

@@ -3,7 +3,7 @@ import type { CardActivationClient, CardBindingClient, CardPcBindingClient } fro
 import { log } from '@corvel/log';
 import type { OnboardStep } from '#shared/activation';
 import type { CardSteps } from './card-steps';
-import { errorCodeOf } from './error-code';
+import { isWithoutAnswer } from './chain-errors';
 import { OnboardError, type OnboardOps, runOnboardChain } from './onboard-chain';
 
 /** The workflows of one run. They know no session but that of the account which began it. */
@@ -31,9 +31,9 @@ export function runChain(
     try {
       await runOnboardChain(ops, { pin, expectedCardSn: cardSn }, onStep);
     } catch (error) {
-      // The activation workflow takes a card that fails to answer for one that is gone.
-      const stillThere = errorCodeOf(error) === 'F42_CARD_NOT_PRESENT' && (await card.isInserted(cardSn));
-      throw stillThere ? new OnboardError('CARD_UNREACHABLE', 'no answer to a read') : error;
+      if (!isWithoutAnswer(error)) throw error;
+      const stillThere = await card.isInserted(cardSn);
+      throw new OnboardError(stillThere ? 'CARD_UNREACHABLE' : 'F01_CARD_NOT_PRESENT', 'no answer');
     }
   });
 }
@@ -49,27 +49,22 @@ function onboardOps(
     known ??= await binding.queryByCardSn(cardSn);
     return known;
   };
-  // Cards can be changed while the service is asked, and this card's PIN would cost another one a try.
-  const onThisCard = async <T>(checkPin: () => Promise<T>): Promise<T> => {
-    if ((await card.presentSerial()) === cardSn) return checkPin();
-    throw new OnboardError('F01_CARD_NOT_PRESENT', 'no unique present card or card changed');
-  };
   return {
     queryPresence: () => card.presentSerial(),
     logout: () => card.logout(),
     queryBindingStatus: async () => (await lookUp()).bindingStatus,
     bindToCurrentUser: (pin) => {
       known = null;
-      return onThisCard(() => binding.bindToCurrentUser({ pin }));
+      return binding.bindToCurrentUser({ pin });
     },
     resolveCurrentCardId: async () => (await lookUp()).cardIdentity?.cardId ?? null,
     getCardSessionState: (cardId) => activation.getCardSessionState(cardId),
-    verifyPinForActivation: (cardId, pin) => onThisCard(() => activation.verifyPin(cardId, pin)),
+    verifyPinForActivation: (cardId, pin) => activation.verifyPin(cardId, pin),
     activateCard: (cardId) => activation.activateCard(cardId),
     resumeActivation: (cardId) => activation.resumeActivation(cardId),
     bindCurrentPcMac: () => bindMac(card),
     isCurrentPcMacBoundLocally: (cardId) => pcBinding.isCurrentPcRegistered(cardId),
-    verifyPinForPcBinding: (pin) => onThisCard(() => new CardAdapterF41Port(card.getCard).verifyPin(pin)),
+    verifyPinForPcBinding: (pin) => new CardAdapterF41Port(card.getCard, cardSn).verifyPin(pin),
     bindCurrentPc: (cardId) => pcBinding.bindCurrentPc(cardId),
   };
 }

@@ -72,29 +72,22 @@ async function classifyByService(
   }
 
   const hasOtherCard = (await lookups.myBoundCardIds()).some((id) => !partial || id !== cardId);
-  if (hasOtherCard)
-    return classifyReplacement(card, cardTail, partial, await lookups.replacementOf(card.cardSn));
-  return card.activated ? needsReset(cardTail) : { result: { outcome: 'not-activated', partial, cardTail } };
-}
+  if (card.activated && !hasOtherCard) return needsReset(cardTail);
 
-/** An account that has a card takes another only as the replacement that was sent for it. */
-function classifyReplacement(
-  { activated }: CardReading,
-  cardTail: string,
-  partial: boolean,
-  info: ReplacementInfo | null,
-): Classification {
+  // Also for an account without a card: its first one may have failed before it belonged to the account.
+  const info = await lookups.replacementOf(card.cardSn);
   if (info === null) return unknown(cardTail);
-  const { status, oldCardSn } = info;
-  if (info.case !== null && (status === 'ready' || status === 'needs-delivery-verification')) {
-    if (activated) return needsReset(cardTail);
-    const replacementStage = status === 'ready' ? 'ready' : 'delivery-verification';
+  const { status: sentAs, oldCardSn } = info;
+  if (info.case !== null && (sentAs === 'ready' || sentAs === 'needs-delivery-verification')) {
+    if (card.activated) return needsReset(cardTail);
+    const replacementStage = sentAs === 'ready' ? 'ready' : 'delivery-verification';
     return {
       result: { outcome: 'replacement-card', replacementStage, partial, cardTail },
       replacement: { caseId: info.case.caseId, oldCardSn },
     };
   }
-  const notReplacement = status === 'other-card' || status === 'not-yet';
+  if (!hasOtherCard) return { result: { outcome: 'not-activated', partial, cardTail } };
+  const notReplacement = sentAs === 'other-card' || sentAs === 'not-yet';
   return {
     result: { outcome: 'account-has-other-card', cardTail, ...(notReplacement && { notReplacement }) },
   };

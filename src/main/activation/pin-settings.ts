@@ -5,14 +5,14 @@ import { serialChain } from '../order/serial-chain';
 import type { CardSettings } from './activation-host';
 import type { PersistentPinResetStore } from './card-record-stores';
 import type { CardSteps } from './card-steps';
-import { errorCodeOf } from './error-code';
 import { fewTriesLeft, isAcceptableNewPin } from './pin-rules';
 import { resetFailure } from './settings-failures';
 
 export interface PinSettingsDeps {
   card: CardSteps;
   reset: Pick<CardPinResetClient, 'requestResetSmsCode' | 'resetPin' | 'completeForcedModify'>;
-  pinResets: Pick<PersistentPinResetStore, 'put' | 'clear' | 'holds'>;
+  /** `reset` keeps its journals there. */
+  pinResets: Pick<PersistentPinResetStore, 'cardIdOf'>;
   /** The service's id of a card. */
   cardIdOf(cardSn: string): Promise<string | null>;
   passwordProof(password: string): Promise<string>;
@@ -21,20 +21,16 @@ export interface PinSettingsDeps {
 const NOT_READY = { ok: false, reason: 'not-ready' } as const;
 
 /** Changing a PIN that the user knows, and resetting one that is forgotten: SMS code and password, then a new PIN. */
-export function pinSettings({ card, reset, pinResets, cardIdOf, passwordProof }: PinSettingsDeps): Pick<
-  CardSettings,
-  'changePin' | 'resetPinSms' | 'resetPin' | 'completeResetPin'
-> & {
-  /** It has the factory PIN since a reset. */
-  awaitsNewPin(cardSn: string): boolean;
-} {
+export function pinSettings({
+  card,
+  reset,
+  pinResets,
+  cardIdOf,
+  passwordProof,
+}: PinSettingsDeps): Pick<CardSettings, 'changePin' | 'resetPinSms' | 'resetPin' | 'completeResetPin'> {
   let resetChallenge: { cardId: string; smsChallengeId: string } | null = null;
-  /** The card whose new PIN was begun and isn't known to be done. */
-  let forcedPending: string | null = null;
   /** Beside the first, a second press would offer the card a PIN that it no longer has. */
   const inTurn = serialChain();
-
-  const awaitsNewPin = (cardSn: string) => cardSn === forcedPending || pinResets.holds(cardSn);
 
   /** The inserted card, if it is the account's. */
   async function presentCard(): Promise<{ cardSn: string; cardId: string } | null> {
@@ -82,33 +78,20 @@ export function pinSettings({ card, reset, pinResets, cardIdOf, passwordProof }:
     if (!(await card.isInserted(present.cardSn))) return NOT_READY;
     await reset.resetPin(cardId, smsChallengeId, smsCode, proof);
     resetChallenge = null;
-    pinResets.put(present);
     return { ok: true };
   }
 
   async function setNewPin(newPin: string): Promise<PinResetResult> {
     if (!isAcceptableNewPin(newPin)) return { ok: false, reason: 'pin-invalid' };
-    const present = await presentCard();
-    if (present === null || !awaitsNewPin(present.cardSn) || !(await card.isInserted(present.cardSn)))
-      return NOT_READY;
-    const { cardSn, cardId } = present;
+    const cardSn = await card.presentSerial();
+    const cardId = pinResets.cardIdOf(cardSn);
+    if (cardSn === null || cardId === null) return NOT_READY;
     await card.logout();
-    forcedPending = cardSn;
-    // The card may have the new PIN from now on, and after a restart its owner must be able to enter it.
-    pinResets.clear(cardId);
-    try {
-      await reset.completeForcedModify(cardId, newPin);
-    } catch (error) {
-      // It has been given a PIN elsewhere.
-      if (errorCodeOf(error) === 'F45_RESET_CHALLENGE_FAILED') forcedPending = null;
-      throw error;
-    }
-    forcedPending = null;
+    await reset.completeForcedModify(cardId, newPin, card.pinsOf(cardSn));
     return { ok: true };
   }
 
   return {
-    awaitsNewPin,
     async changePin(cardSn, currentPin, newPin) {
       if (!CARD_PIN_RE.test(currentPin) || !isAcceptableNewPin(newPin) || newPin === currentPin) {
         return { ok: false, reason: 'failed' };

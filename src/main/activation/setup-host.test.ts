@@ -31,6 +31,8 @@ function setUp(result = FRESH) {
       setPinFromFactory: vi.fn<Card['setPinFromFactory']>(async () => 'ok'),
       verifyPin: vi.fn<Card['verifyPin']>(async () => ({ kind: 'ok' })),
     },
+    newPinDue: vi.fn(() => false),
+    completeResetPin: vi.fn<SetupHostDeps['completeResetPin']>(async () => ({ ok: true })),
     detectCard: async () => world.detection,
     recoveryDisclosure: vi.fn<SetupHostDeps['recoveryDisclosure']>(async () => ({ state: 'confirmed' })),
     runChain: vi.fn<SetupHostDeps['runChain']>(async () => undefined),
@@ -77,6 +79,26 @@ it('spends one try on looking for the factory PIN, however often setup begins', 
   await host.detect();
   expect(await host.preparePin()).toEqual({ ok: true, mode: 'verify' });
   expect(card.probeFactoryPin).toHaveBeenCalledTimes(1);
+});
+
+it('has a card in use given the new PIN that a reset has left due, and asks for no old one', async () => {
+  const { host, card, newPinDue, completeResetPin } = setUp(OWN);
+  newPinDue.mockReturnValue(true);
+  await host.detect();
+  expect(await host.preparePin()).toEqual({ ok: true, mode: 'set' });
+  completeResetPin.mockResolvedValueOnce({ ok: false, reason: 'unknown' });
+  expect(await host.setPin(PIN)).toEqual({ ok: false, reason: 'unknown' });
+  expect(await host.setPin(PIN)).toEqual({ ok: true });
+  expect(await host.activate()).toEqual({ ok: true });
+
+  // It has been given a PIN elsewhere.
+  completeResetPin.mockImplementationOnce(async () => {
+    newPinDue.mockReturnValue(false);
+    return { ok: false, reason: 'failed' };
+  });
+  expect(await host.setPin(PIN)).toEqual({ ok: false, reason: 'not-factory' });
+  expect(await host.preparePin()).toEqual({ ok: true, mode: 'verify' });
+  expect([card.probeFactoryPin, card.setPinFromFactory].map(({ mock }) => mock.calls)).toEqual([[], []]);
 });
 
 it.each(['1234567', '1234567a', FACTORY_PIN])('keeps %s from the card as a new PIN', async (pin) => {

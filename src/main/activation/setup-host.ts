@@ -24,11 +24,11 @@ import type { Detection } from './card-detection';
 import type { CardSteps } from './card-steps';
 import { isRefusalAtBinding, mapChainError } from './chain-errors';
 import { cardDisplayDigits, type ReplacementContext } from './classify-card';
-import { type PinSteps, SetupPin } from './setup-pin';
+import { type PinSteps, type ResetPins, SetupPin } from './setup-pin';
 import { SetupRun } from './setup-run';
 import { buildAgreedSpace } from './setup-space';
 
-export interface SetupHostDeps extends AdoptionOfferDeps {
+export interface SetupHostDeps extends AdoptionOfferDeps, ResetPins {
   card: PinSteps & Pick<CardSteps, 'readCard'>;
   detectCard(): Promise<Detection>;
   recoveryDisclosure(): Promise<RecoveryDisclosureState>;
@@ -55,7 +55,7 @@ export class SetupHost implements CardSetup {
   private readonly builds = new WeakMap<SetupRun, Promise<BuildSpaceResult>>();
 
   constructor(private readonly deps: SetupHostDeps) {
-    this.pin = new SetupPin(deps.card);
+    this.pin = new SetupPin(deps.card, deps);
     this.offer = new AdoptionOffer(deps);
   }
 

@@ -6,6 +6,7 @@ const unknown = async () => ({ ok: false, reason: 'unknown' }) as const;
 /** Until the desktop is ready, and for good without the card host or the service: answers that offer nothing. */
 export const UnavailableActivationHost: ActivationHost = {
   inspect: async () => ({ result: { outcome: 'unknown' } }),
+  newPinDue: () => false,
   verifyPinForSpace: async () => ({ kind: 'error' }),
   checkPcBound: async () => 'unknown',
   ownCardId: async () => null,

@@ -17,11 +17,12 @@ import {
   sessionOfThisAccount,
 } from '@corvel/client-workflows';
 import { recordOf } from '@corvel/contract';
+import { log } from '@corvel/log';
 import type { AccountPort } from '../account/account-port';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
 import type { DataRecovery } from '../recovery/wiring';
-import type { WorkspaceSetup } from '../space/client-space';
+import type { ClientSpace, WorkspaceSetup } from '../space/client-space';
 import type { ActivationHost } from './activation-host';
 import { detectCard } from './card-detection';
 import { type CardRecordStores, createCardRecordStores } from './card-record-stores';
@@ -54,22 +55,25 @@ export interface ActivationHostWiring extends ActivationNeighbours {
 export function createActivationHost(
   { desktop, env }: Pick<ClientContext, 'desktop' | 'env'>,
   { real }: Pick<ClientCard, 'real'>,
-  neighbours: ActivationNeighbours,
+  { space, ...neighbours }: Omit<ActivationNeighbours, 'workspace'> & { space: ClientSpace },
 ): ActivationHost {
   if (real === null || !env.realBackend) return UnavailableActivationHost;
   return composeActivationHost({
     ...neighbours,
+    workspace: space.setup,
     supervisor: real.supervisor,
     gate: real.gate,
     transport: createHttpTransport({ baseUrl: env.serverUrl }),
-    stores: createCardRecordStores(desktop.app.userDataDir, desktop.secrets),
+    stores: createCardRecordStores(desktop.app.userDataDir, desktop.secrets, () => space.host.refresh()),
     computerName: desktop.app.hostName,
   });
 }
 
 export function composeActivationHost(wiring: ActivationHostWiring): ActivationHost {
   const { account, recovery, transport } = wiring;
+  const { pinResets } = wiring.stores;
   const session = () => account.sessionForCardFlows();
+  const newPinDue = (cardSn: string | null) => pinResets.cardIdOf(cardSn) !== null;
   const card = new CardSteps(() => wiring.supervisor.getAdapter(), wiring.gate);
   const { binding, loss, pcBinding } = workflowClients(wiring, card, session);
   const lookups = cardLookups(wiring, binding, loss);
@@ -83,10 +87,16 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
   const steps = recoverySteps(recovery.client, () => setup.replacementCaseId());
   const setup: SetupHost = new SetupHost({
     card,
+    newPinDue,
+    completeResetPin: (pin) => pins.completeResetPin(pin),
     detectCard: () => detectCard(() => card.readCard(), lookups),
     recoveryDisclosure: steps.recoveryDisclosure,
     runChain: (cardSn, pin, onStep) =>
-      runChain(card, workflowClients(wiring, card, sessionOfThisAccount(session)), { cardSn, pin, onStep }),
+      runChain(card, workflowClients(wiring, card, sessionOfThisAccount(session), cardSn), {
+        cardSn,
+        pin,
+        onStep,
+      }),
     workspace: wiring.workspace,
     localData: recovery.localData,
     predecessors: (cardSn) => recovery.client.predecessors(cardSn),
@@ -94,20 +104,22 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
     computerLabel: wiring.computerName,
   });
 
+  const pinReset = new CardPinResetClient({ transport, session, card: card.pins, journalStore: pinResets });
   const pins = pinSettings({
     card,
-    reset: new CardPinResetClient({ transport, session, card: card.pins }),
-    pinResets: wiring.stores.pinResets,
+    reset: pinReset,
+    pinResets,
     cardIdOf,
     passwordProof: (password) => account.requestPasswordReauth(password, 'pin-reset'),
   });
 
   return {
-    inspect: async () => {
-      const found = await setup.inspect();
-      const newPinDue = found.cardSn !== undefined && pins.awaitsNewPin(found.cardSn);
-      return newPinDue ? { ...found, newPinDue } : found;
+    inspect() {
+      for (const cardId of pinResets.untold())
+        pinReset.resumePendingResetOperation(cardId).catch((error) => log.warn('[settings] not told', error));
+      return setup.inspect();
     },
+    newPinDue,
     verifyPinForSpace: (cardSn, pin) => card.verifyPin(cardSn, pin),
     signInCard: (cardSn, data) => card.signInCard(cardSn, data),
     ownCardId: async (cardSn) => {
@@ -146,6 +158,8 @@ function workflowClients(
   { account, transport, stores }: ActivationHostWiring,
   { getCard }: CardSteps,
   session: SessionAccessor,
+  /** The only card that they may give a PIN. */
+  cardSn?: string,
 ) {
   const frame = { transport, session };
   const signingOut = {
@@ -155,9 +169,13 @@ function workflowClients(
   const macs = new CardAdapterF44MacPort(getCard);
   const { intentStore, journalStore } = stores;
   return {
-    binding: new CardBindingClient({ ...signingOut, card: new CardAdapterF41Port(getCard) }),
+    binding: new CardBindingClient({ ...signingOut, card: new CardAdapterF41Port(getCard, cardSn) }),
     loss: new CardLossClient(signingOut),
-    activation: new CardActivationClient({ ...frame, card: new CardAdapterF42Port(getCard), intentStore }),
+    activation: new CardActivationClient({
+      ...frame,
+      card: new CardAdapterF42Port(getCard, cardSn),
+      intentStore,
+    }),
     pcBinding: new CardPcBindingClient({
       ...frame,
       card: macs,

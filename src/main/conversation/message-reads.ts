@@ -3,10 +3,11 @@ import { log } from '@corvel/log';
 import type { ConversationEntry, TimelineItem, TimelinePage } from '#shared/conversation';
 import { compareTexts } from '../compare-texts';
 import { takeIn } from './inbox-sync';
-import { countBelow, type LocalMessage, type LocalMessages, recordAt } from './local-message';
+import { countBelow, type LocalMessage, type LocalMessages, recordAt, UNREADABLE } from './local-message';
 import type { Desk, Mailboxes, Thread } from './mailbox';
 import type { MessageClient, ServerMessage } from './message-client';
 import type { MessageSends } from './message-sends';
+import type { byConversation } from './relationship-sync';
 import { NOT_READY } from './results';
 
 const PAGE_SIZE = 50;
@@ -18,6 +19,7 @@ export interface MessageReadsDeps {
   client: Pick<MessageClient, 'messages'>;
   mailboxes: Pick<Mailboxes, 'current' | 'desk'>;
   sends: Pick<MessageSends, 'settle' | 'pendingFor'>;
+  relationships(): ReturnType<typeof byConversation>;
   onChange(): void;
 }
 
@@ -33,6 +35,7 @@ export class MessageReads {
     if (!mailbox || threads.length === 0) return [];
     const desk = await mailboxes.desk();
     const marks = await desk?.store.readMarksOf(mailbox.owner).catch(() => undefined);
+    const counterpartOf = this.counterparts();
     const entries = await Promise.all(
       threads.map(async (thread) => {
         const { conversationId } = thread.summary;
@@ -40,7 +43,8 @@ export class MessageReads {
           ?.historyOf(conversationId)
           .records()
           .catch(() => undefined);
-        return entryOf(thread, records, marks && (marks.get(conversationId) ?? 0));
+        const readMark = marks && (marks.get(conversationId) ?? 0);
+        return entryOf(thread, counterpartOf(conversationId), records, readMark);
       }),
     );
     if (mailbox !== mailboxes.current()) return [];
@@ -84,13 +88,20 @@ export class MessageReads {
   /** Undefined for one that isn't known here. */
   async message(conversationId: string, seq: number): Promise<LocalMessage | undefined> {
     const desk = await this.deps.mailboxes.desk();
-    return recordAt(
-      (await desk
-        ?.historyOf(conversationId)
-        .records()
-        .catch(() => null)) ?? [],
-      seq,
-    );
+    const records = await desk
+      ?.historyOf(conversationId)
+      .records()
+      .catch(() => null);
+    const record = recordAt(records ?? [], seq);
+    return record && shownBeside(this.counterparts()(conversationId), record);
+  }
+
+  /** Whom each conversation is with. For one without a relationship only the list of conversations says so. */
+  private counterparts(): (conversationId: string) => string {
+    const relationships = this.deps.relationships();
+    const threads = this.deps.mailboxes.current()?.threads;
+    return (id) =>
+      relationships.get(id)?.counterpart.userId ?? threads?.get(id)?.summary.counterpartUserId ?? '';
   }
 
   private async readPage(desk: Desk, conversationId: string, beforeSeq: number | undefined, size: number) {
@@ -127,9 +138,10 @@ export class MessageReads {
     sends.settle(desk.mailbox, conversationId, page);
     const shown = new Set(page.flatMap(({ fromMe, clientMessageId }) => (fromMe ? clientMessageId : [])));
     const deliveredUpToSeq = thread?.summary.peerDeliveredUpToSeq ?? 0;
+    const counterpart = this.counterparts()(conversationId);
     return {
       ok: true as const,
-      items: page.map((record) => itemOf(record, deliveredUpToSeq)),
+      items: page.map((record) => itemOf(shownBeside(counterpart, record), deliveredUpToSeq)),
       hasMore: (page[0]?.seq ?? 0) > oldest,
       complete,
       pending: sends.pendingFor(conversationId).filter(({ clientMessageId }) => !shown.has(clientMessageId)),
@@ -144,6 +156,14 @@ function isWhole(page: LocalMessages, lastSeq: number, size: number): boolean {
   return newest >= lastSeq && page.length === newest - first + 1 && (page[0]?.seq ?? 1) === first;
 }
 
+/**
+ * A message opens only under its true sender, but which person a conversation is with is the service's word. Where the
+ * two differ nothing is shown: it would stand under another's name. It is kept as it is, since that word can change.
+ */
+function shownBeside(counterpart: string, record: LocalMessage): LocalMessage {
+  return record.fromMe || record.senderUserId === counterpart ? record : { ...record, ...UNREADABLE };
+}
+
 function itemOf(record: LocalMessage, deliveredUpToSeq: number): TimelineItem {
   const { seq, messageId, fromMe, createdAt, kind = 'text', text, file } = record;
   return {
@@ -155,11 +175,13 @@ function itemOf(record: LocalMessage, deliveredUpToSeq: number): TimelineItem {
 
 function entryOf(
   thread: Thread,
+  counterpartUserId: string,
   records: LocalMessages | undefined,
   readMark: number | undefined,
 ): ThreadEntry {
-  const { conversationId, relationshipId, counterpartUserId, lastSeq, lastMessageAt } = thread.summary;
-  const latest = records && recordAt(records, lastSeq);
+  const { conversationId, relationshipId, lastSeq, lastMessageAt } = thread.summary;
+  const last = records && recordAt(records, lastSeq);
+  const latest = last && shownBeside(counterpartUserId, last);
   return {
     ...{ conversationId, relationshipId, counterpartUserId, lastSeq, lastMessageAt },
     lastText: latest?.text ?? null,

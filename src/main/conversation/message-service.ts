@@ -1,12 +1,13 @@
 import { InboxSync } from './inbox-sync';
 import { Mailboxes, type MailboxesDeps } from './mailbox';
 import type { MessageClient } from './message-client';
-import { MessageReads } from './message-reads';
+import { MessageReads, type MessageReadsDeps } from './message-reads';
 import { MessageSends, type MessageSendsDeps } from './message-sends';
 
 export interface MessageServiceDeps
   extends MailboxesDeps,
-    Pick<MessageSendsDeps, 'taskSends' | 'checkTask' | 'onChange'> {
+    Pick<MessageSendsDeps, 'taskSends' | 'checkTask' | 'onChange'>,
+    Pick<MessageReadsDeps, 'relationships'> {
   client: MessageClient;
 }
 

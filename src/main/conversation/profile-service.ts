@@ -5,7 +5,6 @@ import {
   normalizeProfileText,
   type OnboardingResult,
   type PeerProfileRead,
-  PROFILE_AVATAR_MAX_BYTES,
   PROFILE_LIMITS,
   type ProfileCheckResult,
   type ProfileField,
@@ -18,6 +17,7 @@ import { atMost } from '../order/at-most';
 import { failed } from '../results';
 import type { Answer } from './conversation-api';
 import type { OwnProfile, ProfileClient, ProfileSave, ServerProfile } from './profile-client';
+import { isProfilePicture } from './profile-picture';
 import { NOT_READY } from './results';
 import { perScope, type ScopeOf } from './scope';
 
@@ -25,7 +25,7 @@ const PEER_READS_AT_ONCE = 6;
 
 interface Entry {
   profile: ServerProfile;
-  /** In base64; null without a picture, or when it could not be fetched. */
+  /** In base64; null without a picture, or when it could not be fetched or isn't one that a profile may have. */
   picture: string | null;
   /** The cache's `news` when its read began. */
   news: number;
@@ -212,16 +212,16 @@ async function pictureOf(
   if (!avatar) return null;
   if (known?.picture && known.profile.avatar?.rev === avatar.rev) return known.picture;
   const answer = await fetch();
-  return answer.ok ? Buffer.from(answer.value).toString('base64') : null;
+  const picture = answer.ok ? Buffer.from(answer.value) : null;
+  return picture && isProfilePicture(picture) ? picture.toString('base64') : null;
 }
 
-/** Null for a picture that isn't a small WebP. */
+/** Null for a picture that a profile may not have. */
 function avatarToSend(change: AvatarChange): ProfileSave['avatar'] | null {
   if (change.action !== 'set') return change;
   if (!/^[A-Za-z\d+/]+={0,2}$/.test(change.data)) return null;
   const bytes = Buffer.from(change.data, 'base64');
-  const isWebp = /^RIFF.{4}WEBP$/s.test(bytes.toString('latin1', 0, 12));
-  if (!isWebp || bytes.length > PROFILE_AVATAR_MAX_BYTES) return null;
+  if (!isProfilePicture(bytes)) return null;
   return { action: 'set', type: 'image/webp', data: bytes.toString('base64url') };
 }
 

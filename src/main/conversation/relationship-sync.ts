@@ -11,6 +11,13 @@ export interface RelationshipSnapshot {
   readonly relationships: ReadonlyMap<string, RelationshipView>;
 }
 
+/** By conversation id. What a conversation is named after is also whose messages it shows. */
+export function byConversation(
+  snapshot: RelationshipSnapshot | null,
+): ReadonlyMap<string | null, RelationshipView> {
+  return new Map([...(snapshot?.relationships.values() ?? [])].map((view) => [view.conversationId, view]));
+}
+
 interface Known {
   cursor: string;
   complete: boolean;

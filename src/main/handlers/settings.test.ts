@@ -79,7 +79,6 @@ it.each<[Method, Drive, object, string]>([
   ['settings.changePin', 'none', refused('locked'), 'asked forgot rechecked'],
   ['settings.changePin', 'none', refused('wrong-pin'), 'asked'],
   ['settings.completeResetPin', 'none', OK, 'asked forgot rechecked'],
-  ['settings.completeResetPin', 'none', refused('failed'), 'asked rechecked'],
   ['settings.lossRecover', 'none', OK, 'asked rechecked'],
 ])('keeps the space in step with %s: drive %s, %j', async (method, drive, answer, done) => {
   expect(await ask(method, 'not-open', drive, answer)).toEqual({ answer, done });

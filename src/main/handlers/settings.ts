@@ -79,8 +79,6 @@ export function settingsHandlers({ account, activation, space }: SettingsHosts):
     'settings.completeResetPin': async (params) => {
       const result = await activation().completeResetPin(strOf(params, 'pin'));
       if (result.ok) askForPinAgain();
-      // The card may have turned out to have a PIN.
-      else if (result.reason === 'failed') void host.recheckStatus();
       return result;
     },
 

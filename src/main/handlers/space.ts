@@ -1,14 +1,15 @@
 import { fieldOf, strOf } from '../fields';
 import type { SpaceCapacityService } from '../space/capacity-service';
-import type { SpaceHost } from '../space/space-host';
+import type { WiredSpace } from '../space/wiring';
 import type { Handlers } from './frame';
 
 interface SpaceHosts {
-  host: SpaceHost;
-  capacity: Pick<SpaceCapacityService, 'info' | 'submit' | 'isUnderMaintenance'>;
+  space: Pick<WiredSpace, 'host' | 'isUnderMaintenance'>;
+  capacity: Pick<SpaceCapacityService, 'info' | 'submit'>;
 }
 
-export function spaceHandlers({ host, capacity }: SpaceHosts): Handlers<'space'> {
+export function spaceHandlers({ space, capacity }: SpaceHosts): Handlers<'space'> {
+  const { host } = space;
   return {
     'space.status': () => host.status(),
     'space.recheckConnection': () => host.recheckConnection(),
@@ -16,7 +17,7 @@ export function spaceHandlers({ host, capacity }: SpaceHosts): Handlers<'space'>
     'space.verifyPin': (params) => host.verifyPin(strOf(params, 'pin')),
     'space.checkSession': () => host.checkSession(),
     'space.open': (params) =>
-      capacity.isUnderMaintenance()
+      space.isUnderMaintenance()
         ? { needsPin: false, status: host.status() }
         : host.open({ explorer: fieldOf(params, 'explorer') !== false }),
     'space.capacity': () => capacity.info(),

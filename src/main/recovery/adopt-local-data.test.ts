@@ -101,10 +101,18 @@ it('moves nothing between a card and itself, and fails without a serial', async 
 });
 
 it('offers whatever the old card has left, once', async () => {
-  await put('vault', 'OLD', 'library');
+  await put('conversation', 'OLD', 'old');
   expect(await localData().canAdopt('OLD', 'NEW')).toBe(true);
   await localData().adoptLocalData('OLD', 'NEW');
   expect(await localData().canAdopt('OLD', 'NEW')).toBe(false);
+});
+
+it.each([[[]], [['library']]])('lets no unused area displace another: %j', async (left) => {
+  await Promise.all([put('vault', 'OLD', ...left), put('vault', 'NEW', 'library')]);
+  expect(await localData().canAdopt('OLD', 'NEW')).toBe(false);
+  expect((await localData().adoptCardScopedData('OLD', 'NEW')).vault).toBe('no-original');
+  expect(await holdings('NEW')).toEqual([null, ['library'], null]);
+  expect(happened).toEqual([]);
 });
 
 it('offers the newest predecessor that has left something, and keeps the offer through every failure', async () => {

@@ -9,7 +9,7 @@ import type { DataAreas } from './data-area';
 export const CARD_SCOPED_AREAS = ['space', 'vault', 'conversation'] as const;
 export type CardScopedArea = (typeof CARD_SCOPED_AREAS)[number];
 
-/** "put-back": not moved, or moved and back again, because another area failed. */
+/** "no-original": the old card doesn't use it. "put-back": not moved, or back again, because another area failed. */
 export type AreaOutcome = 'moved' | 'no-original' | 'target-not-empty' | 'failed' | 'put-back';
 export type AdoptionOutcome = Record<CardScopedArea, AreaOutcome>;
 
@@ -38,10 +38,10 @@ export class LocalData {
     return false;
   }
 
-  /** Whether the old card has data in an area that the new one doesn't use. */
+  /** Whether the old card uses an area that the new one doesn't. */
   async canAdopt(oldSn: string, newSn: string): Promise<boolean> {
     for (const area of CARD_SCOPED_AREAS) {
-      if ((await this.hasAreaData(area, oldSn)) && !(await this.isInUse(area, newSn))) return true;
+      if ((await this.isInUse(area, oldSn)) && !(await this.isInUse(area, newSn))) return true;
     }
     return false;
   }
@@ -67,7 +67,7 @@ export class LocalData {
       if (deriveCardScopeId(oldSn) === deriveCardScopeId(newSn)) return outcome;
       const due: CardScopedArea[] = [];
       for (const area of CARD_SCOPED_AREAS) {
-        if ((await this.entriesOf(area, oldSn)) === null) continue;
+        if (!(await this.isInUse(area, oldSn))) continue;
         if (await this.isInUse(area, newSn)) outcome[area] = 'target-not-empty';
         else due.push(area);
       }
@@ -134,8 +134,11 @@ export class LocalData {
     return 'moved';
   }
 
+  /** The one rule of what is worth moving, and of what must not make way. */
   private async isInUse(area: CardScopedArea, cardSn: string): Promise<boolean> {
-    return (await this.hasAreaData(area, cardSn)) && ((await this.areas[area]?.isInUse?.(cardSn)) ?? true);
+    // The area first: it may still have to bring files of an earlier version into the folder.
+    const isInUse = (await this.areas[area]?.isInUse?.(cardSn)) ?? true;
+    return (await this.hasAreaData(area, cardSn)) && isInUse;
   }
 
   /** Null: no such folder. */

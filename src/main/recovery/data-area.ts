@@ -8,8 +8,9 @@ export interface DataArea {
    */
   verifyRecovery(cardSn: string): Promise<AreaCheck>;
   /**
-   * Whether the folder of this card, which has entries, holds anything of the user's; told from its files alone.
-   * One that doesn't makes way for the predecessor's. Without this function every such folder is in use.
+   * Whether this card's folder holds anything of the user's that lies nowhere else; told from its files alone. One that
+   * doesn't makes way for a predecessor's, and for no successor is it moved. Without this function every folder with
+   * entries is in use.
    */
   isInUse?(cardSn: string): Promise<boolean>;
   /**

@@ -9,7 +9,14 @@ import { growAllowed } from './growth-rules';
 const NO_CARD: CardAccess = { kind: 'blocked', status: { kind: 'no-card' } };
 const fails = () => Promise.reject(new Error());
 
-let space: { access: CardAccess; file: number; total: number; open: boolean; steps: string[] };
+let space: {
+  access: CardAccess;
+  file: number;
+  total: number;
+  open: boolean;
+  isUnderMaintenance: boolean;
+  steps: string[];
+};
 let deps: SpaceCapacityDeps;
 let capacity: SpaceCapacityService;
 let tasks: TaskService;
@@ -20,6 +27,7 @@ beforeEach(async () => {
     file: 40 * GIB,
     total: 40 * GIB,
     open: true,
+    isUnderMaintenance: false,
     steps: [],
   };
   const step = (name: string, change: Partial<typeof space>) => Object.assign(space, change).steps.push(name);
@@ -29,7 +37,9 @@ beforeEach(async () => {
     spaceTarget: () => ({ partitionId: 'p', fileName: 'D:\\space\\a.vhdx', driveLetter: 'M:' }),
     driverCapabilities: async () => 1,
     canReopen: async () => true,
-    closeForMaintenance: async () => (step('close', { open: false }) ? 'closed' : 'failed'),
+    closeForMaintenance: async () =>
+      step('close', { open: false, isUnderMaintenance: true }) ? 'closed' : 'failed',
+    endMaintenance: () => void Object.assign(space, { isUnderMaintenance: false }),
     expandSpaceFile: async (_serial, size) => void step('expand', { file: Number(size) }),
     reopen: async () => (step('reopen', { open: true }) ? 'M:' : null),
     extendMountedSpace: async () => void step('extend', { total: space.file - 16 * MIB }),
@@ -132,7 +142,7 @@ it.each<[Partial<SpaceCapacityDeps>, string, string, string]>([
   Object.assign(deps, fault);
   const id = await submit();
   expect(await tasks.wait(id)).toMatchObject({ status: 'needs-action', reason: `tasks.reason.${reason}` });
-  expect([space.steps.splice(0).join(' '), capacity.isUnderMaintenance()]).toEqual([before, false]);
+  expect([space.steps.splice(0).join(' '), space.isUnderMaintenance]).toEqual([before, false]);
 
   Object.assign(deps, sound);
   space.access = { kind: 'verified', serial: 'A' };

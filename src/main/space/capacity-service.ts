@@ -29,8 +29,10 @@ export interface SpaceCapacityDeps {
   driverCapabilities(): Promise<number | null>;
   /** Whether the drive could be opened again now. */
   canReopen(): Promise<boolean>;
-  /** Not forced. Card access stays what it is. */
+  /** Not forced. Card access stays what it is, and the drive counts as standing until it is opened again. */
   closeForMaintenance(serial: string): Promise<MaintenanceClose>;
+  /** It won't be opened again by this job. */
+  endMaintenance(): void;
   expandSpaceFile(serial: string, newSize: bigint): Promise<void>;
   extendMountedSpace(drive: string): Promise<void>;
   /** Gives the drive; null when it didn't open. */
@@ -66,15 +68,8 @@ const REMOVED = needsAction('tasks.reason.space-removed');
 /** Tells how large the card's space is and could be, and grows it: closed, enlarged, opened again, extended. */
 export class SpaceCapacityService {
   private readonly submissions = serialChain();
-  private runs = 0;
-  private reopening = false;
 
   constructor(private readonly deps: SpaceCapacityDeps) {}
-
-  /** While it holds, nobody else may open the space. */
-  isUnderMaintenance(): boolean {
-    return this.runs > 0 && !this.reopening;
-  }
 
   async info(): Promise<SpaceCapacityInfo> {
     const access = this.deps.access();
@@ -137,14 +132,7 @@ export class SpaceCapacityService {
 
   executor(): TaskExecutor<SpaceGrowIntent, Checkpoint> {
     return executorOf<SpaceGrowIntent, Checkpoint>('space-grow', {
-      run: async (job) => {
-        this.runs += 1;
-        try {
-          return await this.grow(job);
-        } finally {
-          this.runs -= 1;
-        }
-      },
+      run: (job) => this.grow(job).finally(this.deps.endMaintenance),
       checkResult: async ({ intent }) =>
         (await this.hasGrown(intent)) && hasReached(this.totalOfOpenDrive(), intent.targetBytes)
           ? 'completed'
@@ -244,9 +232,7 @@ export class SpaceCapacityService {
   }
 
   private async reopen(): Promise<Drive | null> {
-    this.reopening = true;
     const drive = await this.deps.reopen().catch(() => null);
-    this.reopening = false;
     this.deps.refreshSpace();
     return drive;
   }

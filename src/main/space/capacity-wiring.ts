@@ -36,11 +36,8 @@ export function createSpaceCapacity(
       const { status } = await host.open({ explorer: false });
       return status.kind === 'open' ? status.drive : null;
     },
-    openDrive() {
-      const status = host.status();
-      if (status.kind === 'open') return status.drive;
-      return status.kind === 'opening' || status.kind === 'open-unknown' ? 'uncertain' : null;
-    },
+    endMaintenance: () => lifecycle?.drive.endMaintenance(),
+    openDrive: () => host.location(),
     refreshSpace: () => host.refresh(),
     spaceBusy: () =>
       SPACE_USERS.some((kind) => tasks.intentsOf(kind).some(({ status }) => status === 'running')),

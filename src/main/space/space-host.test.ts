@@ -11,6 +11,7 @@ const FLAGS = { fault: false, loggedIn: false, activated: true, locked: false, b
 let deps: SpaceHostDeps;
 let host: SpaceHost;
 let drive: string | null;
+let isOverdue: boolean;
 let published: string[];
 let access: string[];
 
@@ -36,16 +37,18 @@ function hold<Answer>(call: (...args: never[]) => Promise<Answer>): (answer: Ans
 
 beforeEach(async () => {
   vi.useFakeTimers();
-  [drive, published, access] = [null, [], []];
+  [drive, isOverdue, published, access] = [null, false, [], []];
   deps = {
     presence: () => INITIAL_CARD_PRESENCE_VIEW,
     publish: ({ kind }) => published.push(kind),
     resyncPresence: vi.fn(),
     inspect: vi.fn(async () => OWN),
+    newPinDue: vi.fn(() => false),
     hasSpace: vi.fn(() => true),
     hasUnregisteredSpaceFile: () => false,
     mountedDrive: () => drive,
     closeLostDrive: () => undefined,
+    isCloseOverdue: () => isOverdue,
     verifyPin: vi.fn(async (): Promise<CardPinCheck> => ({ kind: 'ok' })),
     checkPcBound: vi.fn(async () => 'bound' as const),
     sessionActive: vi.fn(async () => true),
@@ -55,7 +58,6 @@ beforeEach(async () => {
     }),
     readCapacity: () => null,
     openExplorer: vi.fn(async () => true),
-    isDriveVisible: vi.fn(() => true),
   };
   host = new SpaceHost(deps);
   host.onAccessChange(({ kind }) => access.push(kind));
@@ -105,6 +107,14 @@ it.each<[CardPinCheck, SpacePinResult]>([
   vi.mocked(deps.verifyPin).mockResolvedValue(check);
   expect(await host.verifyPin(PIN)).toStrictEqual(result);
   expect(host.cardAccess().kind).toBe('pin-required');
+});
+
+it('gives no PIN to a card that was reset after it had been asked for', async () => {
+  vi.mocked(deps.newPinDue).mockReturnValue(true);
+  host.refresh();
+  expect(await host.verifyPin(PIN)).toEqual({ ok: false, reason: 'card-changed' });
+  expect(deps.verifyPin).not.toHaveBeenCalled();
+  expect(published).toEqual(['checking', 'pin-required', 'pin-required']);
 });
 
 it('spends no try on a malformed PIN, a second press or a look at the session', async () => {
@@ -258,6 +268,13 @@ it('explains the PIN by the sleep for the card that slept, or any when there was
   expect([...seen, 'afterSleep' in host.status()]).toEqual([true, false, false, true]);
 });
 
+it('asks how full the drive is for its status alone, not to tell where it is', () => {
+  drive = 'M';
+  deps.readCapacity = vi.fn(() => ({ usedBytes: 1, totalBytes: 2 }));
+  expect([host.location(), vi.mocked(deps.readCapacity).mock.calls]).toEqual(['M:', []]);
+  expect(host.status()).toMatchObject({ kind: 'open', capacity: { usedBytes: 1 } });
+});
+
 it('keeps access over a close for growth, when only the open drive gave it', () => {
   drive = 'M';
   host.keepVerified();
@@ -269,21 +286,29 @@ it('keeps access over a close for growth, when only the open drive gave it', () 
   expect(host.cardAccess().kind).toBe('pin-required');
 });
 
-it('rechecks the connection until something changes, and a drive that was not seen to go', async () => {
+it('tells of a drive that would not close for as long as it stands, with and without the card', async () => {
+  isOverdue = true;
+  expect(host.status()).toEqual({ kind: 'open-unknown' });
+  expect(host.cardAccess().kind).toBe('pin-required');
   pull();
-  host.onRemovalChecked('m', false);
+  host.onRemovalChecked();
+  expect(host.status()).toEqual({ kind: 'no-card', notice: 'unverified' });
+  isOverdue = false;
+  expect(host.status()).toEqual({ kind: 'no-card', notice: 'closed' });
+
+  await insert();
+  host.onRemovalChecked();
+  pull();
+  expect(host.status()).toEqual({ kind: 'no-card' });
+});
+
+it('rechecks the connection until something changes', async () => {
+  pull();
   let recheck = host.recheckConnection();
   await vi.advanceTimersByTimeAsync(RECHECK_SETTLE_MS);
-  expect(await recheck).toEqual({ kind: 'no-card', notice: 'unverified' });
-
-  vi.mocked(deps.isDriveVisible).mockReturnValue(false);
+  expect(await recheck).toEqual({ kind: 'no-card' });
   recheck = host.recheckConnection();
-  expect(host.status()).toEqual({ kind: 'no-card', notice: 'closed' });
   await insert();
   expect((await recheck).kind).not.toBe('no-card');
   expect(vi.getTimerCount()).toBe(0);
-
-  host.onRemovalChecked('M', true);
-  pull();
-  expect(host.status()).toEqual({ kind: 'no-card' });
 });

@@ -5,20 +5,28 @@ import {
   reduceCardPresence,
 } from '@corvel/shell-contract/card-presence';
 import { CARD_PIN_RE } from '#shared/card-pin';
-import type { CardAccess, SpaceCapacity, SpaceOpenResult, SpacePinResult, SpaceStatus } from '#shared/space';
+import {
+  type CardAccess,
+  normalizeDrive,
+  type SpaceCapacity,
+  type SpaceOpenResult,
+  type SpacePinResult,
+  type SpaceStatus,
+} from '#shared/space';
 import type { CardPinCheck, DetectInspection, PcBoundCheck } from '../activation/activation-host';
 import { singleFlight } from '../order/single-flight';
+import type { SpaceLocation } from '../user-files/import-source';
 import type { SpacePort } from './client-space';
 import {
   canInspect,
   deriveCardAccess,
   deriveSpaceStatus,
   isUnanswered,
-  normalizeDrive,
   type PinVerification,
   type SpaceContext,
   type SpaceInspection,
   sameStatus,
+  spaceMountOf,
 } from './space-status';
 
 export const RECHECK_SETTLE_MS = 3000;
@@ -33,12 +41,16 @@ export interface SpaceHostDeps {
   publish(status: SpaceStatus): void;
   resyncPresence(): void;
   inspect(): Promise<DetectInspection>;
+  /** A reset may have left the card with the factory PIN. Asked at each status. */
+  newPinDue(serial: string | null): boolean;
   hasSpace(serial: string): boolean;
   hasUnregisteredSpaceFile(serial: string): boolean;
   /** Letter of the drive, while it may be used. */
   mountedDrive(): string | null;
   /** Ends the use of a drive whose root has gone, or is another drive's by now. */
   closeLostDrive(): void;
+  /** Whether a drive stands that the driver would not close. */
+  isCloseOverdue(): boolean;
   verifyPin(serial: string, pin: string): Promise<CardPinCheck>;
   checkPcBound(serial: string): Promise<PcBoundCheck>;
   /** Whether the card holds a live decrypt session. */
@@ -47,7 +59,6 @@ export interface SpaceHostDeps {
   readCapacity(drive: string): SpaceCapacity | null;
   /** Whether the file manager was asked to show it. */
   openExplorer(drive: string): Promise<boolean>;
-  isDriveVisible(drive: string): boolean;
   settleMs?: number;
 }
 
@@ -68,7 +79,8 @@ export class SpaceHost implements SpacePort {
   private openFailure: { serial: string; kind: 'failed' | 'unknown' } | null = null;
   /** Outlasts a removal: after waking, the system often reports the same card as removed and inserted. */
   private sleptCard: { serial: string | null } | null = null;
-  private removal: { drive: string; verified: boolean } | null = null;
+  /** The card that is away had its drive standing when it went. */
+  private removedWithDrive = false;
   private last: SpaceStatus | null = null;
   private lastAccess: string | null = null;
   private readonly accessListeners = new Set<(access: CardAccess) => void>();
@@ -77,10 +89,11 @@ export class SpaceHost implements SpacePort {
   constructor(private readonly deps: SpaceHostDeps) {}
 
   status(): SpaceStatus {
-    // Whoever hears "open" may write plain files to that letter.
-    this.deps.closeLostDrive();
-    const presence = this.presence();
-    return deriveSpaceStatus(presence, this.inspection, this.context(presence.serial));
+    return this.derive(this.deps.readCapacity);
+  }
+
+  location(): SpaceLocation {
+    return spaceMountOf(this.derive(() => null));
   }
 
   cardAccess(): CardAccess {
@@ -92,6 +105,7 @@ export class SpaceHost implements SpacePort {
       this.verification,
       this.isAfterSleep(presence.serial),
       mounted,
+      this.deps.newPinDue(presence.serial),
     );
   }
 
@@ -118,7 +132,7 @@ export class SpaceHost implements SpacePort {
     if (this.verification?.serial !== serial || presence.cardState === 'present-locked')
       this.verification = null;
     if (this.openFailure?.serial !== serial) this.openFailure = null;
-    if (presence.connection !== 'disconnected') this.removal = null;
+    if (presence.connection !== 'disconnected') this.removedWithDrive = false;
     if (serial !== null && !this.isAfterSleep(serial)) this.sleptCard = null;
     this.publishIfChanged();
     this.onNextRefresh?.();
@@ -144,11 +158,10 @@ export class SpaceHost implements SpacePort {
     this.publishIfChanged();
   }
 
-  /** How the close ended that followed the removal of a card whose drive stood. */
-  onRemovalChecked(drive: string, verified: boolean): void {
+  /** After the removal of a card whose drive stood: it is closed now, or the close is overdue. */
+  onRemovalChecked(): void {
     // A card may be back by now, and its next removal have no drive to tell of.
-    if (this.presence().connection === 'disconnected')
-      this.removal = { drive: normalizeDrive(drive), verified };
+    this.removedWithDrive = this.presence().connection === 'disconnected';
     this.publishIfChanged();
   }
 
@@ -174,10 +187,6 @@ export class SpaceHost implements SpacePort {
 
   /** Answers with the next refresh, which a presence that has changed brings, or after a few seconds. */
   readonly recheckConnection = singleFlight(async (): Promise<SpaceStatus> => {
-    if (this.removal?.verified === false && !this.deps.isDriveVisible(this.removal.drive)) {
-      this.removal.verified = true;
-      this.publishIfChanged();
-    }
     await new Promise<void>((done) => {
       const limit = setTimeout(() => this.onNextRefresh?.(), this.deps.settleMs ?? RECHECK_SETTLE_MS);
       this.onNextRefresh = () => {
@@ -224,8 +233,10 @@ export class SpaceHost implements SpacePort {
   readonly verifyPin = singleFlight(async (pin: string): Promise<SpacePinResult> => {
     if (!CARD_PIN_RE.test(pin)) return { ok: false, reason: 'invalid' };
     const { serial } = this.presence();
-    if (serial === null || this.cardAccess().kind !== 'pin-required')
-      return { ok: false, reason: 'not-needed' };
+    const access = this.cardAccess();
+    if (serial === null || access.kind !== 'pin-required') return { ok: false, reason: 'not-needed' };
+    // It was asked for before the reset.
+    if (access.newPinDue) return { ok: false, reason: 'card-changed' };
     const { logins } = this;
     const check = await this.deps.verifyPin(serial, pin);
     if (check.kind === 'ok' || (check.kind === 'error' && !check.untried)) this.pinGivenIn = logins;
@@ -268,21 +279,32 @@ export class SpaceHost implements SpacePort {
     return this.sleptCard !== null && (this.sleptCard.serial === null || this.sleptCard.serial === serial);
   }
 
-  private context(serial: string | null): SpaceContext {
+  private derive(readCapacity: SpaceHostDeps['readCapacity']): SpaceStatus {
+    // Whoever hears "open" may write plain files to that letter.
+    this.deps.closeLostDrive();
+    const presence = this.presence();
+    return deriveSpaceStatus(presence, this.inspection, this.context(presence.serial, readCapacity));
+  }
+
+  private context(serial: string | null, readCapacity: SpaceHostDeps['readCapacity']): SpaceContext {
     const letter = this.deps.mountedDrive();
     const mountedDrive = letter === null ? null : normalizeDrive(letter);
     // An open drive needs no look into the registry.
     const hasSpace = serial !== null && (mountedDrive !== null || this.deps.hasSpace(serial));
+    const isOverdue = this.deps.isCloseOverdue();
+    const openFailure = this.openFailure?.serial === serial ? this.openFailure.kind : null;
     return {
       hasSpace,
       unregisteredFile: serial !== null && !hasSpace && this.deps.hasUnregisteredSpaceFile(serial),
       mountedDrive,
-      capacity: mountedDrive === null ? null : this.deps.readCapacity(mountedDrive),
+      capacity: mountedDrive === null ? null : readCapacity(mountedDrive),
       verification: this.verification?.serial === serial ? this.verification : null,
       opening: serial !== null && serial === this.openingSerial,
-      openFailure: this.openFailure?.serial === serial ? this.openFailure.kind : null,
+      // Its files can be read all the same, so "not open" would be wrong.
+      openFailure: isOverdue ? 'unknown' : openFailure,
       afterSleep: this.isAfterSleep(serial),
-      removalNotice: this.removal && (this.removal.verified ? 'closed' : 'unverified'),
+      newPinDue: this.deps.newPinDue(serial),
+      removalNotice: isOverdue ? 'unverified' : this.removedWithDrive ? 'closed' : null,
     };
   }
 
@@ -311,13 +333,13 @@ export class SpaceHost implements SpacePort {
   }
 
   private startInspection(serial: string): void {
-    const done = this.inspect().then(({ result, cardSn = serial, newPinDue }) => {
+    const done = this.inspect().then(({ result, cardSn = serial }) => {
       if (this.inspecting?.done !== done) return;
       this.inspecting = null;
       // Nobody loses the drive they work in over a lost request.
       const isOutlasted = isUnanswered(result) && this.status().kind === 'open';
       if (!isOutlasted && this.presence().serial === serial && cardSn === serial)
-        this.inspection = { serial, result, newPinDue };
+        this.inspection = { serial, result };
       this.publishIfChanged();
     });
     this.inspecting = { serial, done };

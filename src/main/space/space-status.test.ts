@@ -33,6 +33,7 @@ function inputsOf({
     opening: false,
     openFailure: null,
     afterSleep: false,
+    newPinDue: false,
     removalNotice: null,
     ...known,
   };
@@ -95,7 +96,10 @@ it.each<[Facts, SpaceStatus]>([
   [verified('not-bound'), { kind: 'needs-setup', reason: 'computer' }],
   [verified('unknown'), { kind: 'unknown' }],
   [{}, { kind: 'pin-required' }],
-  [{ afterSleep: true }, { kind: 'pin-required', afterSleep: true }],
+  [
+    { afterSleep: true, newPinDue: true },
+    { kind: 'pin-required', afterSleep: true, newPinDue: true },
+  ],
 ])('status of %j: %j', (facts, status) => {
   const { presence, inspection, context } = inputsOf(facts);
   expect(deriveSpaceStatus(presence, inspection, context)).toStrictEqual(status);
@@ -113,6 +117,7 @@ it.each<[Facts, CardAccess]>([
     { ...verified('bound', 'B'), afterSleep: true },
     { kind: 'pin-required', afterSleep: true },
   ],
+  [{ newPinDue: true }, { kind: 'pin-required', afterSleep: false, newPinDue: true }],
   [verified('not-bound'), blocked({ kind: 'needs-setup', reason: 'computer' })],
   [verified('unknown'), blocked({ kind: 'unknown' })],
   [{ ...everything, card: NO_CARD, removalNotice: 'closed' }, blocked({ kind: 'no-card' })],
@@ -123,8 +128,8 @@ it.each<[Facts, CardAccess]>([
   [{ ...everything, ...blockedAs('lost') }, blocked({ kind: 'card-lost' })],
 ])('access with %j: %j', (facts, access) => {
   const { presence, inspection, context } = inputsOf(facts);
-  const { verification, afterSleep, mountedDrive } = context;
-  expect(deriveCardAccess(presence, inspection, verification, afterSleep, mountedDrive !== null)).toEqual(
-    access,
-  );
+  const { verification, afterSleep, mountedDrive, newPinDue } = context;
+  expect(
+    deriveCardAccess(presence, inspection, verification, afterSleep, mountedDrive !== null, newPinDue),
+  ).toEqual(access);
 });

@@ -8,7 +8,6 @@ import type { SpaceLocation } from '../user-files/import-source';
 export interface SpaceInspection {
   serial: string;
   result: ActivationDetectResult;
-  newPinDue?: boolean;
 }
 
 /** The PIN was right; `pc` says whether this computer was bound to the card then. */
@@ -30,6 +29,7 @@ export interface SpaceContext {
   openFailure: 'failed' | 'unknown' | null;
   /** The computer has slept since the PIN was last verified. */
   afterSleep: boolean;
+  newPinDue: boolean;
   removalNotice: 'closed' | 'unverified' | null;
 }
 
@@ -40,8 +40,6 @@ const BLOCKED_STATUS = {
   unbinding: 'unbinding',
   'loss-unverifiable': 'loss-unverifiable',
 } as const satisfies Record<BlockedReason, SpaceStatus['kind']>;
-
-export const normalizeDrive = (drive: string): Drive => `${drive.replace(/[:\\/]+$/, '').toUpperCase()}:`;
 
 export const sameStatus = (previous: SpaceStatus | null, next: SpaceStatus): boolean =>
   previous !== null && JSON.stringify(previous) === JSON.stringify(next);
@@ -73,8 +71,7 @@ export function deriveSpaceStatus(
   const decided = fromPresence(presence, context);
   if (decided) return decided;
   if (inspection?.serial !== presence.serial) return { kind: 'checking' };
-  const status = fromDetect(inspection.result, context);
-  return status.kind === 'pin-required' && inspection.newPinDue ? { ...status, newPinDue: true } : status;
+  return fromDetect(inspection.result, context);
 }
 
 /** Card or service gave no answer, which is no verdict on the card. */
@@ -122,7 +119,8 @@ export function forOwnedCard(context?: SpaceContext): SpaceStatus {
   if (!context.hasSpace)
     return context.unregisteredFile ? { kind: 'old-file' } : { kind: 'needs-setup', reason: 'space' };
   if (context.verification) return computerObstacle(context.verification) ?? { kind: 'not-open' };
-  return context.afterSleep ? { kind: 'pin-required', afterSleep: true } : { kind: 'pin-required' };
+  const { afterSleep, newPinDue } = context;
+  return { kind: 'pin-required', ...(afterSleep && { afterSleep }), ...(newPinDue && { newPinDue }) };
 }
 
 function computerObstacle({ pc }: PinVerification): SpaceStatus | null {
@@ -136,6 +134,7 @@ export function deriveCardAccess(
   verification: PinVerification | null,
   afterSleep = false,
   mounted = false,
+  newPinDue = false,
 ): CardAccess {
   const owned =
     canInspect(presence) &&
@@ -145,7 +144,7 @@ export function deriveCardAccess(
   const { serial } = presence;
   if (mounted) return { kind: 'verified', serial };
   if (verification?.serial !== serial)
-    return { kind: 'pin-required', afterSleep, ...(inspection.newPinDue && { newPinDue: true }) };
+    return { kind: 'pin-required', afterSleep, ...(newPinDue && { newPinDue }) };
   const status = computerObstacle(verification);
   return status ? { kind: 'blocked', status } : { kind: 'verified', serial };
 }

@@ -1,5 +1,5 @@
 import { log } from '@corvel/log';
-import { SPACE_STATUS_TOPIC } from '#shared/space';
+import { normalizeDrive, SPACE_STATUS_TOPIC } from '#shared/space';
 import type { CardChecks } from '../activation/activation-host';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
@@ -14,14 +14,13 @@ import { buildWorkspaceLifecycle, type WorkspaceLifecycle } from '../workspace/w
 import { NO_WORKSPACE, workspaceSetup } from '../workspace/workspace-setup';
 import type { ClientSpace, MountedSpace } from './client-space';
 import { SpaceHost } from './space-host';
-import { normalizeDrive, spaceMountOf } from './space-status';
 
 type SpaceContext = Pick<ClientContext, 'desktop' | 'events' | 'env' | 'files'>;
 
 interface SpaceNeighbours {
   card: Pick<ClientCard, 'signals' | 'real' | 'onEvent'>;
   /** The activation host of the moment. */
-  checks: () => Pick<CardChecks, 'inspect' | 'verifyPinForSpace' | 'checkPcBound'>;
+  checks: () => Pick<CardChecks, 'inspect' | 'newPinDue' | 'verifyPinForSpace' | 'checkPcBound'>;
 }
 
 /** With what only the composition root and the space's own growth use. */
@@ -35,10 +34,12 @@ export interface WiredSpace extends ClientSpace {
   /** The client is ending: no drive opens any more. */
   keepClosed(): void;
   isClosing(): boolean;
+  /** While it holds, nobody but the growth that has closed the drive may open it. */
+  isUnderMaintenance(): boolean;
 }
 
 /** What Windows itself puts into every drive. */
-const SYSTEM_FOLDERS = /^(?:\$.*|System Volume Information)$/i;
+const SYSTEM_FOLDERS = /^(?:\$RECYCLE\.BIN|System Volume Information)$/i;
 
 const note = (line: string) => log.info(`[workspace] ${line}`);
 
@@ -56,6 +57,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
       installDir: env.installDir,
       files: workspaceFiles,
       onOpened: (letter) => void applySpaceVolumeLabel(letter, { log: note }),
+      onOverdue: () => host.refresh(),
       log: note,
     });
   const host = createHost(context, neighbours, lifecycle, () => {
@@ -79,7 +81,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
   card.onEvent((event) => {
     if (event.type === 'removed') {
       const drive = mounted.drive();
-      void closeLogged().then(() => drive && host.onRemovalChecked(drive, !files.existsSync(rootOf(drive))));
+      void closeLogged().then(() => drive && host.onRemovalChecked());
     }
     host.applyCardEvent(event);
   });
@@ -90,14 +92,12 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
     return access.kind === 'verified' ? access.serial : null;
   };
 
-  const spaceMount = () => spaceMountOf(host.status());
-
   /** The card whose drive had nothing in it when it was closed to make way for another. */
   let emptiedFor: string | null = null;
   const hasEmptyDrive = async (serial: string) => {
-    const status = host.status();
-    if (status.kind !== 'open' || verifiedSerial() !== serial) return false;
-    const names = await files.readdir(rootOf(status.drive)).catch(() => null);
+    const drive = host.location();
+    if (drive === null || drive === 'uncertain' || verifiedSerial() !== serial) return false;
+    const names = await files.readdir(rootOf(drive)).catch(() => null);
     return names?.every((name) => SYSTEM_FOLDERS.test(name)) ?? false;
   };
 
@@ -107,17 +107,18 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
     mounted,
     setup: lifecycle ? workspaceSetup(lifecycle, () => host.refresh()) : NO_WORKSPACE,
     verifiedSerial,
-    spaceMount,
+    spaceMount: () => host.location(),
     isOnClosedDrive: (path) => {
       const serial = verifiedSerial();
       const letter = serial !== null && lifecycle?.spaceTarget(serial)?.driveLetter;
       if (!letter) return false;
       const drive = normalizeDrive(letter);
-      return path.toUpperCase().startsWith(drive) && spaceMount() !== drive;
+      return path.toUpperCase().startsWith(drive) && host.location() !== drive;
     },
     start: () => void closeLogged(),
     keepClosed: () => lifecycle?.drive.refuseOpenings(),
     isClosing: () => lifecycle?.drive.isClosing() ?? false,
+    isUnderMaintenance: () => lifecycle?.drive.isUnderMaintenance() ?? false,
     dataArea: {
       async verifyRecovery() {
         const serial = verifiedSerial();
@@ -125,9 +126,9 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
         if (!lifecycle?.hasSpace(serial))
           return lifecycle?.hasUnregisteredSpaceFile(serial) ? 'incomplete' : 'none';
         if (lifecycle.drive.usable() === null) await host.open({ explorer: false });
-        const status = host.status();
-        if (status.kind !== 'open') return 'incomplete';
-        await files.readdir(rootOf(status.drive));
+        const drive = host.location();
+        if (drive === null || drive === 'uncertain') return 'incomplete';
+        await files.readdir(rootOf(drive));
         return 'ok';
       },
       isInUse: async (serial) =>
@@ -157,12 +158,14 @@ function createHost(
     publish: (status) => events.publish(SPACE_STATUS_TOPIC, status),
     resyncPresence: () => real?.source.resync(),
     inspect: () => checks().inspect(),
+    newPinDue: (serial) => checks().newPinDue(serial),
     verifyPin: (serial, pin) => checks().verifyPinForSpace(serial, pin),
     checkPcBound: (serial) => checks().checkPcBound(serial),
     hasSpace: (serial) => lifecycle?.hasSpace(serial) ?? false,
     hasUnregisteredSpaceFile: (serial) => lifecycle?.hasUnregisteredSpaceFile(serial) ?? false,
     mountedDrive: () => lifecycle?.drive.usable() ?? null,
     closeLostDrive,
+    isCloseOverdue: () => lifecycle?.drive.isOverdue() ?? false,
     async sessionActive() {
       const adapter = real?.supervisor.getAdapter();
       if (!real || !adapter) return false;
@@ -176,6 +179,5 @@ function createHost(
     },
     readCapacity: (drive) => readCapacity(drive, files),
     openExplorer: async (drive) => (await desktop.shell.openPath(rootOf(drive))) === '',
-    isDriveVisible: (drive) => files.existsSync(rootOf(drive)),
   });
 }

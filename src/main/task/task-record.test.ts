@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { TaskKind, TaskStatus } from '#shared/tasks';
 import { executorOf } from './task-executor';
-import { actionsOf, recovered, type TaskRecord, toView, withWaitingMark } from './task-record';
+import { recovered, type TaskRecord, toView, withWaitingMark } from './task-record';
 
 const run = async () => ({ kind: 'completed' }) as const;
 
@@ -30,14 +30,13 @@ it.each<[TaskKind, TaskStatus, string, string[], string?]>([
   ['cloud-save-to-vault', 'running', 'downloading', ['pause', 'cancel']],
   ['cloud-save-to-vault', 'running', 'decrypting', ['cancel'], 'tasks.cannot-pause'],
 ])('%s, %s, %s: offers %j', (kind, status, stage, actions, reason) => {
-  const record = recordOf(kind, status, stage);
-  const view = toView(record, actionsOf(record, executorOf(kind, { run })));
+  const view = toView(recordOf(kind, status, stage), executorOf(kind, { run }));
   expect([view.actions, view.reason]).toEqual([actions, reason]);
 });
 
 it('shows the page neither intent nor checkpoint, and a job’s own reason first', () => {
   const record = withWaitingMark(recordOf('vault-export', 'running'), 'network');
-  expect(toView(record, ['cancel'])).toStrictEqual({
+  expect(toView(record, executorOf('vault-export', { run }))).toStrictEqual({
     id: 'a',
     module: 'vault',
     kind: 'vault-export',
@@ -51,6 +50,17 @@ it('shows the page neither intent nor checkpoint, and a job’s own reason first
     actions: ['cancel'],
     createdAt: 'then',
   });
+});
+
+// Of a kind that a later version has brought, say.
+it.each<[TaskStatus, string[], string?]>([
+  ['unknown', ['end'], 'tasks.not-integrated'],
+  ['paused', ['resume', 'cancel'], 'tasks.not-integrated'],
+  ['needs-action', ['resume', 'end'], 'tasks.not-integrated'],
+  ['completed', []],
+])('a job that is %s and that nobody can do offers %j', (status, actions, reason) => {
+  const view = toView(recordOf('vault-merge' as TaskKind, status));
+  expect([view.actions, view.reason]).toEqual([actions, reason]);
 });
 
 const EXECUTORS = {
@@ -71,6 +81,6 @@ it.each<[TaskStatus, keyof typeof EXECUTORS, TaskStatus, string?]>([
   ['pausing', 'checking', 'unknown', 'tasks.reason.interrupted'],
   ['running', 'plain', 'paused', 'tasks.reason.interrupted'],
 ])('a job stored as %s, with %s executor, comes back %s', (stored, executor, status, reason) => {
-  const record = recovered(recordOf('vault-import', stored), EXECUTORS[executor]);
+  const record = recovered(recordOf('vault-import', stored), EXECUTORS[executor], 'client-ended');
   expect([record.status, record.reason, record.checkpoint]).toEqual([status, reason, 1]);
 });

@@ -1,7 +1,17 @@
-import type { TaskAction, TaskKind, TaskModule, TaskStatus, TaskStep, TaskView } from '#shared/tasks';
+import {
+  isFinished,
+  type TaskAction,
+  type TaskKind,
+  type TaskModule,
+  type TaskStatus,
+  type TaskStep,
+  type TaskView,
+} from '#shared/tasks';
 import type { TaskExecutor, TaskOutcome, TaskReason } from './task-executor';
 
-export const REASON_INTERRUPTED: TaskReason = 'tasks.reason.interrupted';
+const REASON_CLIENT_ENDED: TaskReason = 'tasks.reason.interrupted';
+const REASON_CARD_AWAY: TaskReason = 'tasks.reason.card-away';
+export const REASON_NOT_DONE: TaskReason = 'tasks.reason.not-done';
 export const REASON_FAILED: TaskReason = 'tasks.reason.failed';
 export const REASON_NOT_INTEGRATED: TaskReason = 'tasks.not-integrated';
 const REASON_WAITING_NETWORK: TaskReason = 'tasks.reason.waiting-network';
@@ -53,17 +63,21 @@ export function isPending(status: TaskStatus): boolean {
 }
 
 export function actionsOf({ status, stage }: TaskRecord, executor?: TaskExecutor): readonly TaskAction[] {
+  // This version doesn't know the kind, so nobody can check it.
+  if (!executor && status === 'unknown') return ['end'];
   const isUnpausable =
     executor?.pausable === false || executor?.unpausableStages?.some((unpausable) => unpausable === stage);
   return ACTIONS[status].filter((action) => action !== 'pause' || status === 'queued' || !isUnpausable);
 }
 
 /** Frozen through and through: the channel to the page then writes it out only once. */
-export function toView(record: TaskRecord, actions: readonly TaskAction[]): TaskView {
+export function toView(record: TaskRecord, executor?: TaskExecutor): TaskView {
   const { id, module, kind, name, status, stage, steps, createdAt, endedAt } = record;
   const { done = 0, total = 0 } = steps.find((step) => step.stage === stage) ?? {};
+  const actions = actionsOf(record, executor);
   const cannotPause = status === 'running' && !actions.includes('pause');
-  const reason = record.reason ?? (cannotPause ? REASON_CANNOT_PAUSE : undefined);
+  const ownReason = record.reason ?? (cannotPause ? REASON_CANNOT_PAUSE : undefined);
+  const reason = executor || isFinished(status) ? ownReason : REASON_NOT_INTEGRATED;
   return frozen({
     ...{ id, module, kind, name, status, stage, steps, done, total },
     ...(reason && { reason }),
@@ -109,14 +123,19 @@ export function withWaitingMark(record: TaskRecord, mark: 'card' | 'network' | n
   return withStatus(record, mark === 'card' ? 'waiting-card' : 'running', reason);
 }
 
-/** A stored job as it stands after its client or its card went away. None goes on by itself. */
-export function recovered(record: TaskRecord, executor?: TaskExecutor): TaskRecord {
+/** A stored job as it stands after its client has ended or its card was away. None goes on by itself. */
+export function recovered(
+  record: TaskRecord,
+  executor: TaskExecutor | undefined,
+  since: 'client-ended' | 'card-away',
+): TaskRecord {
   const { status } = record;
   if (!isPending(status)) return record;
   if (!executor) return withStatus(record, 'needs-action', REASON_NOT_INTEGRATED);
-  if (status === 'cancelling') return withStatus(record, 'needs-action', REASON_INTERRUPTED);
+  const reason = since === 'card-away' ? REASON_CARD_AWAY : REASON_CLIENT_ENDED;
+  if (status === 'cancelling') return withStatus(record, 'needs-action', reason);
   const mayHaveActed = status !== 'queued' && executor.checkResult !== undefined;
-  return withStatus(record, mayHaveActed ? 'unknown' : 'paused', REASON_INTERRUPTED);
+  return withStatus(record, mayHaveActed ? 'unknown' : 'paused', reason);
 }
 
 /** What is left of a value once it was stored. */

@@ -295,12 +295,12 @@ describe('the user’s actions', () => {
     expect((await center(after.store.records)).cleanUps).toEqual([]);
   });
 
-  it.each<[TaskCheckResult | Error, string]>([
+  it.each<[TaskCheckResult | Error, string, string?]>([
     ['completed', 'completed'],
-    ['not-done', 'needs-action'],
+    ['not-done', 'needs-action', 'tasks.reason.not-done'],
     ['unknown', 'unknown'],
     [new Error('offline'), 'unknown'],
-  ])('take a check that says %s for %s', async (answer, status) => {
+  ])('take a check that says %s for %s', async (answer, status, reason) => {
     const jobs = await center();
     await jobs.submit();
     await jobs.end('job-1', { kind: 'unknown' });
@@ -310,6 +310,7 @@ describe('the user’s actions', () => {
     const [first, second] = [1, 2].map(() => jobs.service.control('job-1', 'check-result'));
     await pass();
     expect([await first, await second, jobs.stored()]).toEqual([true, status === 'unknown', [status]]);
+    expect(jobs.service.view('job-1')?.reason).toBe(reason);
   });
 
   it('are refused when the page asks for what the job doesn’t offer', async () => {
@@ -338,6 +339,22 @@ describe('the user’s actions', () => {
       tasks: [{ id: 'job-1', status: 'needs-action', reason: 'tasks.not-integrated' }],
     });
   });
+});
+
+it('ends a job of a kind that only another version knows, and leaves the cleaning up to that', async () => {
+  const before = await center();
+  await before.submit();
+  await before.context('job-1').saveCheckpoint('half');
+  await before.end('job-1', { kind: 'unknown' });
+  const without = await memoryTasks([], before.store.records);
+  expect(await without.service.control('job-1', 'end')).toBe(true);
+  await pass();
+  const again = await memoryTasks([], without.store.records);
+  await pass();
+
+  const after = await center(again.store.records);
+  await pass();
+  expect([after.cleanUps, after.status('job-1')]).toEqual([[['discard', 'job-1', 'half']], 'ended']);
 });
 
 describe('when the card is taken out', () => {
@@ -384,6 +401,18 @@ describe('when the card is taken out', () => {
       ['loaded', 'job-2', null],
     ]);
     expect([jobs.started().length, jobs.stored()]).toEqual([3, ['ended', 'running']]);
+  });
+
+  it('says of what it cut short that the card was away, and after a restart that the client had ended', async () => {
+    const jobs = await center();
+    await jobs.submitMany(2);
+    const { records } = jobs.store;
+    await jobs.end('job-2', { kind: 'completed' });
+    jobs.service.detach();
+    await jobs.service.attach(jobs.scope);
+    const reasons = ({ service }: typeof jobs) => [1, 2].map((n) => service.view(`job-${n}`)?.reason);
+    expect(reasons(jobs)).toEqual(['tasks.reason.card-away', undefined]);
+    expect(reasons(await center(records))).toEqual(Array(2).fill('tasks.reason.interrupted'));
   });
 
   it('reads the list only after its last write, and keeps only the latest attachment', async () => {

@@ -14,10 +14,10 @@ import type {
 import {
   ACTIVE,
   AT_WORK,
-  actionsOf,
   frozen,
   isPending,
   jsonCopy,
+  REASON_NOT_DONE,
   REASON_NOT_INTEGRATED,
   recovered,
   type TaskRecord,
@@ -34,7 +34,7 @@ const LAST_WRITES_MS = 3000;
 
 const OUTCOMES: Record<TaskCheckResult, TaskOutcome> = {
   completed: { kind: 'completed' },
-  'not-done': { kind: 'needs-action' },
+  'not-done': { kind: 'needs-action', reason: REASON_NOT_DONE },
   unknown: { kind: 'unknown' },
 };
 
@@ -94,6 +94,8 @@ export class TaskService implements TaskCenter {
   private reading = Promise.resolve();
   /** By job id. Runs of a former list hold their places until they return. */
   private readonly runs = new Map<string, Run>();
+  /** Ids of jobs that were pending when their list was withdrawn. This client has run ever since. */
+  private readonly cutOff = new Set<string>();
   private readonly waiters = new Set<{ id: string; settle(view: TaskView | null): void }>();
   private readonly writeChain = serialChain();
   private readonly writes = new Set<Promise<void>>();
@@ -247,6 +249,8 @@ export class TaskService implements TaskCenter {
 
   private leaveFor(loading: JobList | null): void {
     for (const run of this.runs.values()) run.request ??= 'pause';
+    for (const { record } of this.list?.jobs.values() ?? [])
+      if (isPending(record.status)) this.cutOff.add(record.id);
     this.list = null;
     this.loading = loading;
     this.publish();
@@ -261,7 +265,10 @@ export class TaskService implements TaskCenter {
       const stored = await persistence.load();
       const records = stored
         .filter(({ accountId }) => accountId === list.scope.accountId)
-        .map((record) => frozen(recovered(jsonCopy(record), this.executors.get(record.kind))));
+        .map((record) => {
+          const since = this.cutOff.has(record.id) ? 'card-away' : 'client-ended';
+          return frozen(recovered(jsonCopy(record), this.executors.get(record.kind), since));
+        });
       for (const record of records) list.jobs.set(record.id, { list, record, isAccepted: true });
       list.persistence = persistence;
     } catch (error) {
@@ -271,8 +278,8 @@ export class TaskService implements TaskCenter {
     this.loading = null;
     this.list = list;
     for (const job of list.jobs.values()) {
-      const { attempt, status, leftover } = job.record;
-      if (leftover) void this.discard(job);
+      const { kind, attempt, status, leftover } = job.record;
+      if (leftover && this.executors.has(kind)) void this.discard(job);
       if (attempt > 0 && !isFinished(status)) job.tidied = this.cleanUp(job, 'onLoaded');
     }
     this.changed(list);
@@ -360,9 +367,11 @@ export class TaskService implements TaskCenter {
   private giveUp(job: Job, outcome: TaskOutcome): void {
     const { kind, checkpoint } = job.record;
     const finished = withOutcome(job.record, outcome, this.now());
-    const hasDiscard = this.executors.get(kind)?.discard !== undefined;
-    this.set(job, hasDiscard ? { ...finished, leftover: { checkpoint } } : finished);
-    if (hasDiscard) void this.discard(job);
+    const executor = this.executors.get(kind);
+    // What is left of a kind that this version doesn't know waits for one that does.
+    const isClean = executor && !executor.discard;
+    this.set(job, isClean ? finished : { ...finished, leftover: { checkpoint } });
+    if (executor?.discard) void this.discard(job);
   }
 
   private async discard(job: Job): Promise<void> {
@@ -425,7 +434,7 @@ export class TaskService implements TaskCenter {
   }
 
   private viewOf(job: Job): TaskView {
-    job.view ??= toView(job.record, actionsOf(job.record, this.executors.get(job.record.kind)));
+    job.view ??= toView(job.record, this.executors.get(job.record.kind));
     return job.view;
   }
 

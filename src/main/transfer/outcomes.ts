@@ -5,7 +5,8 @@ import { GmKeyError } from '../gm/key-error';
 import type { TaskContext, TaskOutcome, TaskReason } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
 import { errorCode } from '../user-files/file-errors';
-import { unlinkIfExists } from '../user-files/vault-fs';
+
+export { dropTemporary } from '../user-files/temporaries';
 
 /** Of the job that a transfer is part of. */
 export type TransferContext = Pick<TaskContext, 'id' | 'progress' | 'control' | 'waiting' | 'card'>;
@@ -40,9 +41,4 @@ export function outcomeOfError(error: unknown): TaskOutcome {
   if (isCardFailure(error)) return needsAction('tasks.reason.not-ready');
   if (error instanceof GmKeyError && error.reason === 'network') return needsAction('tasks.reason.offline');
   return needsAction(errorCode(error) === 'ENOSPC' ? 'tasks.reason.disk-full' : 'tasks.reason.failed');
-}
-
-/** A temporary file that can't be deleted doesn't change what became of its job. */
-export async function dropTemporary(path: string): Promise<void> {
-  await unlinkIfExists(path).catch((error) => log.warn('[transfer] a temporary file stays', error));
 }

@@ -2,6 +2,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { errorCode, ifExists } from './file-errors';
+import { dropTemporary } from './temporaries';
 
 /** Fails where the disk can't tell, unlike `windowsFiles.exists`. A link that leads nowhere is there. */
 export async function exists(path: string): Promise<boolean> {
@@ -28,7 +29,10 @@ export function siblingTemp(path: string, tag: string, owner?: string): string {
 
 type PlacingFiles = Pick<typeof windowsFiles, 'link' | 'copyNew' | 'writeFile' | 'rename'>;
 
-/** Gives a finished file its final name, unless that is taken: then the answer is false, and `tmp` stays. */
+/**
+ * Gives a finished file its final name, unless that is taken: then the answer is false, and `tmp` stays. Once the target
+ * stands this has succeeded, though another program may keep the old name from going at once.
+ */
 export async function placeExclusive(
   tmp: string,
   target: string,
@@ -43,7 +47,7 @@ export async function placeExclusive(
     if (errorCode(error) === 'EEXIST') return false;
     throw error;
   }
-  await unlinkIfExists(tmp);
+  await dropTemporary(tmp);
   return true;
 }
 

@@ -33,7 +33,19 @@ export interface CopyJobDeps {
   spaceMount: () => SpaceLocation;
 }
 
-const TOLD = ['not-ready', 'not-found', 'target-exists', 'content-unavailable', 'space-unavailable'] as const;
+export interface CopyExecutorDeps extends CopyJobDeps {
+  /** With its associated application. Gives the empty text, or what went wrong. */
+  openPath: (path: string) => Promise<string>;
+}
+
+const TOLD = [
+  'not-ready',
+  'not-found',
+  'target-exists',
+  'content-unavailable',
+  'space-unavailable',
+  'open-failed',
+] as const;
 
 const FAILURE_OF = {
   'not-found': 'not-found',
@@ -87,9 +99,10 @@ export async function checkTarget(
   return { state: state === 'different' && (await vault.hasClosed(library)) ? 'not-ready' : state };
 }
 
-export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
+export function copyExecutor(deps: CopyExecutorDeps, kind: CopyKind): TaskExecutor {
+  const isToBeOpened = kind === 'vault-open-app';
   const removeLeftover = ({ id, intent }: TaskContext<VaultCopyIntent>) =>
-    removeCopyLeftover(intent.path, id).catch(() => undefined);
+    removeCopyLeftover(intent.path, id);
   const running = new Set<string>();
   /** The encrypted drive is closed when a job is loaded, and may be when it is given up. */
   const removeOnceReachable = async (context: TaskContext<VaultCopyIntent>) => {
@@ -102,9 +115,12 @@ export function copyExecutor(deps: CopyJobDeps, kind: CopyKind): TaskExecutor {
     run: async (context) => {
       running.add(context.id);
       await removeLeftover(context);
-      return runCopyTask(deps, context).finally(() => running.delete(context.id));
+      const outcome = await runCopyTask(deps, context).finally(() => running.delete(context.id));
+      return isToBeOpened && outcome.kind === 'completed' ? openCopy(deps, context) : outcome;
     },
     checkResult: async ({ intent }) => {
+      // A whole copy doesn't tell whether anybody has seen it. The next run finds and opens it.
+      if (isToBeOpened) return 'not-done';
       const { state } = await checkTarget(deps, intent);
       if (state !== 'not-ready') return state === 'completed' ? 'completed' : 'not-done';
       return isDriveGone(deps, intent) ? checkWithoutDrive(deps.spaceMount()) : 'unknown';
@@ -147,8 +163,22 @@ async function runCopyTask(deps: CopyJobDeps, context: TaskContext<VaultCopyInte
     context.progress('decrypting', result.size, result.size);
     return { kind: 'completed' };
   }
-  if (shouldStop()) return { kind: context.control() === 'cancel' ? 'cancelled' : 'paused' };
+  if (shouldStop()) return stopped(context);
   if (await vault.hasClosed(library)) return outcomeOfFailure('not-ready');
   if (!result || result.reason === 'cancelled' || isClosed()) return outcomeOfFailure('space-unavailable');
   return outcomeOfFailure(FAILURE_OF[result.reason]);
+}
+
+async function openCopy(
+  { openPath }: CopyExecutorDeps,
+  context: TaskContext<VaultCopyIntent>,
+): Promise<TaskOutcome> {
+  // The drive is about to close, or the user doesn't want it any more.
+  if (context.control() !== null) return stopped(context);
+  const answer = await openPath(context.intent.path).catch(() => null);
+  return answer === '' ? { kind: 'completed' } : outcomeOfFailure('open-failed');
+}
+
+function stopped(context: Pick<TaskContext, 'control'>): TaskOutcome {
+  return { kind: context.control() === 'cancel' ? 'cancelled' : 'paused' };
 }

@@ -21,6 +21,7 @@ const TOLD = [
   'name-conflict',
   'folder-not-found',
   'source-changed',
+  'source-unreadable',
   'disk-space',
   'space-unknown',
   'network',

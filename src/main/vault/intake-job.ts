@@ -106,7 +106,8 @@ async function run<Intent extends IntakeIntent, Resume>(
   if (!library) return outcomeOfFailure('not-ready');
   const settled = await intake.settled(library, intent);
   if (settled) return settled;
-  if (!(await sources.isUnchanged(intent))) return outcomeOfFailure(sources.failureOf(intent));
+  const obstacle = await sources.obstacleTo(intent);
+  if (obstacle) return outcomeOfFailure(obstacle);
   const noRoom = await admission.refusalOf(size, intent.opId);
   if (noRoom) return outcomeOfFailure(noRoom);
 
@@ -145,7 +146,9 @@ async function run<Intent extends IntakeIntent, Resume>(
   if (context.control() !== null)
     return { kind: 'paused', reason: pausedReason(intake.keepsPart && !!resume) };
   if (!result) return { kind: 'unknown' };
-  if (result.reason === 'source-unreadable') return outcomeOfFailure(sources.failureOf(intent));
+  // An unchanged file that can't be read is one that another program has locked.
+  if (result.reason === 'source-unreadable')
+    return outcomeOfFailure((await sources.obstacleTo(intent)) ?? result.reason);
   return outcomeOfFailure(isJobFailure(result.reason) ? result.reason : 'io-failed');
 }
 

@@ -11,6 +11,7 @@ const TASK_REASONS = {
   'folder-not-found': 'tasks.reason.target-missing',
   'format-mismatch': 'tasks.reason.format-mismatch',
   'source-changed': 'tasks.reason.source-changed',
+  'source-unreadable': 'assets.import.unreadable',
   'disk-space': 'tasks.reason.disk-space',
   'space-unknown': 'tasks.reason.space-unknown',
   network: 'tasks.reason.offline',
@@ -18,6 +19,7 @@ const TASK_REASONS = {
   'target-exists': 'tasks.reason.target-exists',
   'content-unavailable': 'tasks.reason.content-unavailable',
   'space-unavailable': 'tasks.reason.space-closed',
+  'open-failed': 'assets.open.open-failed',
 } as const satisfies Record<string, TaskReason>;
 
 export type JobFailure = keyof typeof TASK_REASONS;

@@ -86,15 +86,15 @@ export class PickedSources {
     return refusal ? refuse(refusal) : now;
   }
 
-  async isUnchanged(picked: PickedSource): Promise<boolean> {
+  /** Why a source can't be read as it was picked; null where nothing about it has changed. */
+  async obstacleTo(
+    picked: PickedSource,
+  ): Promise<'space-unavailable' | 'source-unreadable' | 'source-changed' | null> {
     // Where it lies was settled when it was picked.
     const now = await this.inspect(picked.path, null);
-    return now.ok && isSameFile(now.file, picked);
-  }
-
-  /** What to tell of a source that isn't as it was picked. */
-  failureOf({ realPath }: PickedSource): 'space-unavailable' | 'source-changed' {
-    return this.deps.isOnClosedDrive(realPath) ? 'space-unavailable' : 'source-changed';
+    if (now.ok && isSameFile(now.file, picked)) return null;
+    if (this.deps.isOnClosedDrive(picked.realPath)) return 'space-unavailable';
+    return !now.ok && now.reason === 'source-unreadable' ? now.reason : 'source-changed';
   }
 
   private inspect(path: string, space = this.deps.spaceMount()) {

@@ -22,6 +22,7 @@ const TOLD = [
   'not-found',
   'format-mismatch',
   'source-changed',
+  'source-unreadable',
   'disk-space',
   'space-unknown',
   'network',
@@ -104,11 +105,8 @@ export class VaultReplacer {
     if (check.state === 'unchanged') return null;
     if (check.state === 'not-found') return outcomeOfFailure('not-found');
     if (check.asset.content.size !== intent.size) return outcomeOfFailure('io-failed');
-    const { sources } = this.deps;
-    if (!(await sources.isUnchanged(intent))) {
-      const failure = sources.failureOf(intent);
-      return failure === 'space-unavailable' ? UNKNOWN_WHILE_CLOSED : outcomeOfFailure(failure);
-    }
+    const obstacle = await this.deps.sources.obstacleTo(intent);
+    if (obstacle) return obstacle === 'space-unavailable' ? UNKNOWN_WHILE_CLOSED : outcomeOfFailure(obstacle);
     const isThisFile = (await checkCopy(library, intent.assetId, intent.path)) === 'completed';
     return isThisFile ? { kind: 'completed' } : outcomeOfFailure('io-failed');
   }

@@ -101,7 +101,7 @@ export function createVault(
   tasks.register(previews.previewExecutor());
   tasks.register(importer.importExecutor());
   tasks.register(replacer.replaceExecutor());
-  for (const kind of COPY_KINDS) tasks.register(copyExecutor(common, kind));
+  for (const kind of COPY_KINDS) tasks.register(copyExecutor(copies, kind));
 
   return {
     host,

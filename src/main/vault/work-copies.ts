@@ -18,11 +18,6 @@ import { checkTarget, copyViaTasks, fileExists } from './copy-job';
 import { type ExporterDeps, withoutExtension } from './exporter';
 import { PerOpening } from './per-opening';
 
-export interface WorkCopiesDeps extends Omit<ExporterDeps, 'documentsDir'> {
-  /** With its associated application. Gives the empty text, or what went wrong. */
-  openPath: (path: string) => Promise<string>;
-}
-
 interface WorkTarget {
   serial: string;
   assetId: string;
@@ -39,13 +34,14 @@ const OPEN_FAILURES: Partial<Record<VaultCopyFailure, VaultOpenFailure>> = {
   'not-ready': 'not-ready',
   'not-found': 'not-found',
   'space-unavailable': 'space-not-open',
+  'open-failed': 'open-failed',
 };
 
 /** Decrypted copies on the encrypted drive, which the page opens first. Changes to them never flow back. */
 export class VaultWorkCopies {
   private readonly targets: PerOpening<WorkTarget>;
 
-  constructor(private readonly deps: WorkCopiesDeps) {
+  constructor(private readonly deps: Omit<ExporterDeps, 'documentsDir'>) {
     this.targets = new PerOpening(deps.vault);
   }
 
@@ -109,7 +105,7 @@ export class VaultWorkCopies {
 
   /** Each time through a new copy, which stays on the drive. */
   async openWithApp(assetId: string): Promise<VaultOpenResult> {
-    const { vault, spaceMount, openPath } = this.deps;
+    const { vault, spaceMount } = this.deps;
     const serial = vault.readySerial();
     if (!serial) return failed('not-ready');
     const asset = vault.library()?.asset(assetId);
@@ -130,9 +126,9 @@ export class VaultWorkCopies {
     }
     const copy = await copyViaTasks(this.deps, 'vault-open-app', { serial, assetId, path, drive });
     if (copy.state === 'unknown') return copy;
-    if (copy.state === 'failed') return failed(OPEN_FAILURES[copy.reason] ?? 'copy-failed');
-    const isOpened = (await openPath(path).catch(() => null)) === '';
-    return isOpened ? { state: 'opened', fileName: windowsPath.basename(path) } : failed('open-failed');
+    return copy.state === 'completed'
+      ? { state: 'opened', fileName: windowsPath.basename(path) }
+      : failed(OPEN_FAILURES[copy.reason] ?? 'copy-failed');
   }
 }
 

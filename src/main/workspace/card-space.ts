@@ -50,9 +50,8 @@ export class CardSpace {
     });
   }
 
-  /** Whoever has the folder after `move`, this card or the other, has the space. */
+  /** Whoever has the folder after `move`, this card or the other, has the space. Without one it does no harm. */
   async handOver(to: string, move: () => Promise<void>): Promise<void> {
-    if (!this.registered()) return move();
     atomicWriteJson(this.handoverPath, { from: this.serial, to }, this.files);
     try {
       await move();

@@ -19,37 +19,26 @@ export class CardSpaces {
 
   constructor(private readonly deps: CardSpacesDeps) {}
 
-  /** The first time it makes the card's folder, and throws when that fails. */
+  /** Makes no folder: that comes with the first record in it. Files of the earlier, flat layout are taken in. */
   forCard(serial: string): CardSpace {
-    let space = this.opened.get(serial);
-    if (!space) {
-      const { files, client } = this.deps;
-      const folder = this.folderOf(serial);
-      files.mkdirSync(folder);
-      migrateLegacyFlat(serial, folder, this.deps);
-      space = new CardSpace(serial, { ...client, installDir: folder }, files);
-      this.opened.set(serial, space);
-    }
+    const known = this.opened.get(serial);
+    if (known) return known;
+    const { files, client } = this.deps;
+    const folder = this.folderOf(serial);
+    const space = new CardSpace(serial, { ...client, installDir: folder }, files);
+    // What couldn't be moved now, since another program held it, say, is looked for again.
+    if (migrateLegacyFlat(serial, folder, this.deps)) this.opened.set(serial, space);
     return space;
   }
 
-  hasSpace(serial: string): boolean {
-    return this.deps.files.existsSync(this.folderOf(serial)) && this.forCard(serial).space() !== undefined;
-  }
-
-  /** Nothing is ever built or mounted over such a file. */
-  hasUnregisteredSpaceFile(serial: string): boolean {
-    const { installDir, files } = this.deps;
-    const folder = this.folderOf(serial);
-    const hasFile =
-      namesIn(folder, files).some((name) => name.toLowerCase().endsWith('.vhdx')) ||
-      files.existsSync(windowsPath.join(installDir, spaceFileName(serial)));
-    return hasFile && (!files.existsSync(folder) || this.forCard(serial).registered() === undefined);
-  }
-
-  /** Whether the card's folder holds a space that may have anything in it. */
-  isInUse(serial: string): boolean {
-    return this.hasSpace(serial) || this.hasUnregisteredSpaceFile(serial);
+  /**
+   * The one rule of what a card has here. "unregistered": a space file that its registry doesn't vouch for, over which
+   * nothing is ever built or mounted. Null: nothing that anybody could have put a file into.
+   */
+  holdingOf(serial: string): 'space' | 'unregistered' | null {
+    const space = this.forCard(serial);
+    if (space.space()) return 'space';
+    return this.hasSpaceFile(serial) && !space.registered() ? 'unregistered' : null;
   }
 
   /** The letters in every card's full copy, whatever its other copies say. */
@@ -61,6 +50,14 @@ export class CardSpaces {
       if (!read.ok || read.copy.kind !== 'full') return [];
       return read.copy.partitions.map(({ driveLetter }) => stripColon(driveLetter));
     });
+  }
+
+  private hasSpaceFile(serial: string): boolean {
+    const { installDir, files } = this.deps;
+    return (
+      namesIn(this.folderOf(serial), files).some((name) => name.toLowerCase().endsWith('.vhdx')) ||
+      files.existsSync(windowsPath.join(installDir, spaceFileName(serial)))
+    );
   }
 
   private folderOf(serial: string): string {

@@ -2,6 +2,7 @@
 import { metaSidecarPathOf, REGISTRY_KINDS, spaceFileName } from '@corvel/client-workflows';
 import { describeFault } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
+import { normalizeDrive } from '#shared/space';
 import { MIB } from '#shared/storage-sizes';
 import { FsRegistryStore, registryFileName, type WorkspaceFiles } from './stores';
 
@@ -12,8 +13,8 @@ export const GB_TO_MB = 1024;
 const USUAL_LETTER = 'M';
 
 /** "m:\" is "M". */
-export const stripColon = (drive: string): string => drive.replace(/[:\\]+$/, '').toUpperCase();
-export const rootOf = (drive: string): string => `${stripColon(drive)}:\\`;
+export const stripColon = (drive: string): string => normalizeDrive(drive).slice(0, -1);
+export const rootOf = (drive: string): string => `${normalizeDrive(drive)}\\`;
 export const toWin32Path = (path: string): string => path.replaceAll('/', '\\');
 
 export type Allocation =
@@ -50,25 +51,31 @@ export function selectFreeDriveLetter(preferred: string, isOccupied: (letter: st
   return letters.find((letter) => !isOccupied(letter)) ?? first;
 }
 
-/** Earlier versions kept one card's files directly in the installation folder. Never fails. */
+/**
+ * Earlier versions kept one card's files directly in the installation folder. Makes the card's own folder only to move
+ * them there. Gives false when something couldn't be moved; never fails.
+ */
 export function migrateLegacyFlat(
   serial: string,
   scopeDir: string,
   { installDir, files, log }: { installDir: string; files: WorkspaceFiles; log: (line: string) => void },
-): void {
+): boolean {
   try {
-    if (files.existsSync(windowsPath.join(scopeDir, registryFileName('full')))) return;
+    if (files.existsSync(windowsPath.join(scopeDir, registryFileName('full')))) return true;
     const flat = new FsRegistryStore(installDir, files).read('full');
     if (!flat.ok && flat.reason === 'corrupt')
       log('[migrate] the registry of the earlier layout is unreadable');
-    if (!flat.ok || flat.copy.cardSerial !== serial) return;
+    if (!flat.ok || flat.copy.cardSerial !== serial) return true;
     const spaceFile = spaceFileName(serial);
     const moves = [spaceFile, metaSidecarPathOf(spaceFile), ...REGISTRY_KINDS.map(registryFileName)]
       .map((name) => ({ from: windowsPath.join(installDir, name), to: windowsPath.join(scopeDir, name) }))
       .filter(({ from, to }) => files.existsSync(from) && !files.existsSync(to));
+    files.mkdirSync(scopeDir);
     for (const { from, to } of moves) files.renameSync(from, to);
     log(`[migrate] ${moves.length} files moved into the card's folder`);
+    return true;
   } catch (error) {
     log(`[migrate] failed · ${describeFault(error)}`);
+    return false;
   }
 }

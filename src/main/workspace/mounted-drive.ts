@@ -1,7 +1,10 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { WorkspaceVolumeError, type WorkspaceVolumePort } from '@corvel/client-workflows';
 import { serialChain } from '../order/serial-chain';
 import { stripColon } from './layout';
 import type { RealWorkspaceVolumePort } from './volume-port';
+
+const CLOSE_AGAIN_MS = 3000;
 
 export interface MountedDriveDeps {
   port: Pick<RealWorkspaceVolumePort, 'format' | 'mount' | 'dismount'>;
@@ -10,6 +13,10 @@ export interface MountedDriveDeps {
   rootIdentity(letter: string): string | null;
   /** The drive may be used from now on. */
   onOpened(letter: string): void;
+  /** Hears when `isOverdue` has changed. */
+  onOverdue(): void;
+  /** Between two requests to close a drive that the driver would not close. */
+  closeAgainMs?: number;
 }
 
 export interface Opening {
@@ -29,7 +36,8 @@ const isNotTheCards = (error: unknown) => error instanceof WorkspaceVolumeError 
 /**
  * The space as a drive of this computer. Whether it may be used and whether it stands are two questions: files can be
  * read before an opening has ended, and after a close that failed. Openings and closes take turns, so that no close
- * reaches the drive of a later opening. Letters are bare: "M".
+ * reaches the drive of a later opening. What stands though nobody may use it is closed, however often the driver has to
+ * be asked. Letters are bare: "M".
  */
 export class MountedDrive {
   private usableLetter: string | null = null;
@@ -41,6 +49,10 @@ export class MountedDrive {
   private readonly openings = new Set<Opening>();
   private running: Opening | null = null;
   private dismounts = 0;
+  /** The driver is asked again from time to time. */
+  private closesAgain = false;
+  /** Letter of a drive that was closed only to be opened again. */
+  private withheld: string | null = null;
   private closes = new AbortController();
   private readonly turns = serialChain();
 
@@ -73,10 +85,20 @@ export class MountedDrive {
     return this.usableLetter;
   }
 
-  /** From the beginning of an opening until the drive's root is gone. */
+  /** From the beginning of an opening until the drive's root is gone, and for as long as it is under maintenance. */
   standing(): string | null {
     const [opening] = this.openings;
-    return [...this.held].find(this.deps.rootExists) ?? opening?.letter ?? null;
+    return [...this.held].find(this.deps.rootExists) ?? opening?.letter ?? this.withheld;
+  }
+
+  /** The driver would not close a drive that nobody may use any more. It is being asked again. */
+  isOverdue(): boolean {
+    return this.closesAgain && this.unwanted() !== null;
+  }
+
+  /** Closed by `closeForMaintenance`, and to be opened by who did that. */
+  isUnderMaintenance(): boolean {
+    return this.withheld !== null;
   }
 
   /** The usable drive has gone with no close asked for: ejected by hand, say. Another may stand at its letter. */
@@ -117,6 +139,7 @@ export class MountedDrive {
       },
     };
     this.openings.add(opening);
+    this.withheld = null;
     return this.turns(async () => {
       try {
         opening.givenUp.throwIfAborted();
@@ -128,6 +151,7 @@ export class MountedDrive {
         const failed = this.usableLetter === null && !opening.givenUp.aborted;
         if (failed && this.holds(opening.letter)) await this.forceOff(opening.letter);
         this.openings.delete(opening);
+        if (failed) void this.closeAgain();
       }
     });
   }
@@ -154,13 +178,25 @@ export class MountedDrive {
         for (const letter of new Set([...this.held, ...[usual].filter(this.deps.rootExists)])) {
           await this.forceOff(letter);
         }
+        void this.closeAgain();
       }
     });
   }
 
-  /** Gives up every opening, now and for good. A drive that stands must still be closed. */
+  /** Gives up every opening, now and for good, for the end of the client. A drive that stands must still be closed. */
   refuseOpenings(): void {
+    this.withheld = null;
     this.closes.abort();
+  }
+
+  /** The same as `closeUnlessInUse`, for who opens it again. Until then, or `endMaintenance`, it counts as standing. */
+  closeForMaintenance(letter: string): Promise<MaintenanceClose> {
+    this.withheld = letter;
+    return this.closeUnlessInUse(letter);
+  }
+
+  endMaintenance(): void {
+    this.withheld = null;
   }
 
   /** Not forced: while files are in use the driver refuses, and the drive stays open. */
@@ -182,8 +218,32 @@ export class MountedDrive {
         this.openedRoot = openedRoot;
       }
       this.usableLetter = null;
+      void this.closeAgain();
       return outcome;
     });
+  }
+
+  /** Stands, and is neither in use nor being opened. */
+  private unwanted(): string | null {
+    if (this.usableLetter !== null || this.openings.size > 0) return null;
+    return [...this.held].find(this.deps.rootExists) ?? null;
+  }
+
+  /** Sees a close through that the driver has refused. Ends with the client, which it doesn't keep alive. */
+  private async closeAgain(): Promise<void> {
+    const isDone = () => this.closes.signal.aborted || this.unwanted() === null;
+    if (this.closesAgain || isDone()) return;
+    this.closesAgain = true;
+    this.deps.onOverdue();
+    while (!isDone()) {
+      await pause(this.deps.closeAgainMs ?? CLOSE_AGAIN_MS, undefined, { ref: false });
+      await this.turns(async () => {
+        const letter = this.unwanted();
+        if (letter !== null) await this.forceOff(letter);
+      });
+    }
+    this.closesAgain = false;
+    this.deps.onOverdue();
   }
 
   /** Gives whether the driver did it. The port has logged a failure. */

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { mappedEntry, windowsTool } from '@corvel/windows-files';
+import { stripColon } from './layout';
 
 export const SPACE_VOLUME_LABEL = '加密空间';
 
@@ -29,7 +30,7 @@ export async function applySpaceVolumeLabel(
   drive: string,
   { platform = process.platform, run = runTool, log }: VolumeLabelOptions = {},
 ): Promise<VolumeLabelOutcome> {
-  const letter = drive.replace(/[:\\/]+$/, '').toUpperCase();
+  const letter = stripColon(drive);
   if (platform !== 'win32' || !/^[A-Z]$/.test(letter)) return 'skipped';
   // The system doesn't know a letter of the simulated card's, and would give the name to its next drive there.
   if (mappedEntry(letter)) return 'skipped';

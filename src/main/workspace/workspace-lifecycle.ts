@@ -10,6 +10,7 @@ import {
 } from '@corvel/client-workflows';
 import { describeFault } from '@corvel/log';
 import type { SpaceProposal } from '#shared/activation';
+import { normalizeDrive } from '#shared/space';
 import { GIB, MIB } from '#shared/storage-sizes';
 import type { CardSpace } from './card-space';
 import { CardSpaces } from './card-spaces';
@@ -50,11 +51,14 @@ export interface WorkspaceLifecycleDeps extends Pick<VolumePortDeps, 'getAdapter
   files: WorkspaceFiles;
   /** A drive may be used from now on. */
   onOpened(letter: string): void;
+  /** Whether a close is overdue has changed. */
+  onOverdue(): void;
   /** The letter that a new space gets if it is free; "M:" without it. */
   driveLetter?: string;
   /** The size of every new space, however much of the disk is free. */
   allocSizeBytes?: bigint;
   mountSettleMs?: number;
+  closeAgainMs?: number;
   /** Fails as soon as the signal is raised. */
   sleep?(ms: number, signal?: AbortSignal): Promise<void>;
 }
@@ -91,6 +95,8 @@ export class WorkspaceLifecycle {
       files,
       log,
       onOpened,
+      onOverdue,
+      closeAgainMs,
       sleep = (ms, signal) => pause(ms, undefined, { signal }),
     } = deps;
     const givenUp = () => this.drive.givenUp();
@@ -102,6 +108,8 @@ export class WorkspaceLifecycle {
       rootExists: this.rootExists,
       rootIdentity: (letter) => rootIdentity(letter, files),
       onOpened,
+      onOverdue,
+      closeAgainMs,
     });
     this.spaces = new CardSpaces({
       installDir,
@@ -130,15 +138,16 @@ export class WorkspaceLifecycle {
   }
 
   hasSpace(serial: string): boolean {
-    return this.spaces.hasSpace(serial);
+    return this.spaces.holdingOf(serial) === 'space';
   }
 
   hasUnregisteredSpaceFile(serial: string): boolean {
-    return this.spaces.hasUnregisteredSpaceFile(serial);
+    return this.spaces.holdingOf(serial) === 'unregistered';
   }
 
+  /** Whether the card has a space here that may have anything in it. */
   isInUse(serial: string): boolean {
-    return this.spaces.isInUse(serial);
+    return this.spaces.holdingOf(serial) !== null;
   }
 
   /** Runs `move`, which may give one card's folder to another, with every drive closed. */
@@ -162,7 +171,7 @@ export class WorkspaceLifecycle {
     if (this.hasUnregisteredSpaceFile(serial)) return { kind: 'conflict' };
     const existing = this.spaces.forCard(serial).space();
     if (existing) {
-      const drive = `${stripColon(existing.driveLetter)}:`;
+      const drive = normalizeDrive(existing.driveLetter);
       return { kind: 'ok', capacityGb: this.capacityGbOf(existing), drive, existing: true };
     }
     const size = this.sizeOfNewSpace();
@@ -222,7 +231,7 @@ export class WorkspaceLifecycle {
 
   async closeForMaintenance(serial: string): Promise<MaintenanceClose> {
     const target = this.spaceTarget(serial);
-    return target ? this.drive.closeUnlessInUse(stripColon(target.driveLetter)) : 'failed';
+    return target ? this.drive.closeForMaintenance(stripColon(target.driveLetter)) : 'failed';
   }
 
   async expandSpaceFile(serial: string, newSize: bigint): Promise<void> {

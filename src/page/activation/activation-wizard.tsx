@@ -30,6 +30,8 @@ export interface ActivationWizardProps {
   presence?: CardPresenceView;
   intentDeps?: ActivationDeps;
   onExit?: () => void;
+  /** At the end of setup. */
+  onEnterOverview?: () => void;
   /** At the end, for a replacement card. */
   onVerifyData?: () => void;
 }
@@ -51,6 +53,7 @@ export function ActivationWizard({
   presence = INITIAL_CARD_PRESENCE_VIEW,
   intentDeps = BRIDGE_DEPS,
   onExit,
+  onEnterOverview = onExit,
   onVerifyData = onExit,
 }: ActivationWizardProps) {
   const [state, setState] = useState<WizardState>({ ...AFRESH, page: initialPage, replacementStage: null });
@@ -150,7 +153,7 @@ export function ActivationWizard({
             onBackToIntro={backToIntro}
             onComplete={() => go('activate', { completed: true })}
             onVerifyData={onVerifyData}
-            onEnterOverview={onExit}
+            onEnterOverview={onEnterOverview}
           />
         );
     }

@@ -33,13 +33,14 @@ export function CardDetectStep({
 }: CardDetectStepProps) {
   const { connection, cardState, serial } = presence;
   const [view, setView] = useState<CardConnectState>({ kind: cameBackRemoved ? 'removed' : 'waiting' });
-  const lastSerial = useRef<string | null>(null);
+  /** Null for a card that has none; undefined without a card. */
+  const lastSerial = useRef<string | null>(undefined);
   const requests = useRef(0);
   const whileShown = useWhileShown();
 
   /** What is still being found out is about a card that has gone: the next one must not be given that answer. */
   function forgetCard() {
-    lastSerial.current = null;
+    lastSerial.current = undefined;
     requests.current++;
     detectCardOnce.reset();
   }
@@ -69,7 +70,7 @@ export function CardDetectStep({
     if (now.connection !== 'connected') {
       forgetCard();
       setView(now.connection === 'multi-card' ? { kind: 'multiple' } : withoutCard);
-    } else if (now.cardState === 'present-querying' || now.serial === null) {
+    } else if (now.cardState === 'present-querying') {
       setView((shown) => (shown.kind === 'result' ? shown : { kind: 'checking' }));
     } else if (now.serial !== lastSerial.current) {
       forgetCard();

@@ -2,8 +2,9 @@
 import type { Runtime } from '@corvel/page-runtime';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
 import { act, cleanup, renderHook } from '@testing-library/react';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { AccountStateView } from '#shared/account';
+import type { RecoveryEntryResult } from '#shared/recovery';
 import type { SpaceStatus } from '#shared/space';
 import {
   closeDataRecovery,
@@ -31,7 +32,9 @@ const noCard: AccountCard = () => ({ kind: 'none' });
 /** Until the bridge's answers have arrived. */
 async function settled(change: () => void): Promise<void> {
   act(change);
-  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  await act(() =>
+    vi.isFakeTimers() ? vi.advanceTimersByTimeAsync(0) : new Promise((done) => setTimeout(done)),
+  );
 }
 
 function watch(accountCard: AccountCard, answers: Answers = {}) {
@@ -93,13 +96,18 @@ it('drops the service’s answer once the card has spoken', async () => {
   expect(result.current).toEqual([null, false]);
 });
 
-it('leads back to the check of the data, after the wizard and once for each sign-in', async () => {
-  const { account, space } = watch(noCard, {
-    'recovery.entry': () => ({ state: 'verify', access: 'pin-required', materials: 'pending' }),
-  });
+/** What the service answers, one after the other; the last one stays. */
+const entries = (...answers: RecoveryEntryResult[]): Answers => ({
+  'recovery.entry': () => (answers.length > 1 ? answers.shift()! : answers[0]!),
+});
+const MATERIALS_LACK = { state: 'verify', access: 'pin-required', materials: 'pending' } as const;
+
+it('leads back to the check of the data, after each setup and once for each sign-in', async () => {
+  const { account, space } = watch(noCard, entries({ state: 'apply' }, MATERIALS_LACK));
   const { result: checkOpen } = renderHook(useDataRecoveryOpen);
-  await space({ kind: 'needs-setup', reason: 'space' });
+  await space({ kind: 'card-lost' });
   await account('Authenticated');
+  await space({ kind: 'needs-setup', reason: 'activation' });
   await space({ kind: 'pin-required' });
   expect(checkOpen.current).toBe(false);
   await settled(dismissActivationWizard);
@@ -110,6 +118,24 @@ it('leads back to the check of the data, after the wizard and once for each sign
   expect(checkOpen.current).toBe(false);
   await account('Unauthenticated');
   await account('Authenticated');
+  expect(checkOpen.current).toBe(true);
+  await settled(closeDataRecovery);
+  await space({ kind: 'open', drive: 'M:', capacity: null });
+  expect(checkOpen.current).toBe(true);
+});
+
+it('asks for the check of the data until the service answers, ever more seldom', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const asked = vi.fn(() => ({ state: 'unknown' }) as RecoveryEntryResult);
+  const { account, space } = watch(noCard, { 'recovery.entry': asked });
+  const { result: checkOpen } = renderHook(useDataRecoveryOpen);
+  await space({ kind: 'pin-required' });
+  await account('Authenticated');
+  await act(() => vi.advanceTimersByTimeAsync(60 * 60_000));
+  expect(asked.mock.calls.length).toBeLessThan(20);
+  asked.mockReturnValue(MATERIALS_LACK);
+  await act(() => vi.advanceTimersByTimeAsync(5 * 60_000));
   expect(checkOpen.current).toBe(true);
 });
 

@@ -43,8 +43,7 @@ export function useSetupNeedWatcher(): void {
   }, [signedIn, need, dismissals]);
 
   const wizardOpen = useActivationWizardOpen();
-  const driveOpen = useAtomSelector(atoms.get('space.status'), ({ kind }) => kind === 'open');
-  useWayToDataCheck(signedIn, need === null && !wizardOpen, driveOpen);
+  useWayToDataCheck(signedIn, need === null && !wizardOpen);
 }
 
 function apply(need: SetupNeed | null): void {

@@ -79,6 +79,17 @@ describe('the gate', () => {
   });
 });
 
+it('takes a PIN half typed back with the card that it was meant for', async () => {
+  const { setVault } = start({}, { kind: 'pin-required' });
+  await press('assets.action.verify-pin');
+  await user.keyboard('1234');
+  setVault({ kind: 'card', card: { kind: 'no-card' } });
+  await waitFor(() => expect(screen.queryByTestId('pin-verify-dialog')).toBeNull());
+  setVault({ kind: 'pin-required' });
+  await press('assets.action.verify-pin');
+  expect(document.querySelector('input')?.value).toBe('');
+});
+
 describe('the first page', { timeout: 30_000 }, () => {
   it('shows the six newest files, and a quick view of one', async () => {
     start();
@@ -89,7 +100,7 @@ describe('the first page', { timeout: 30_000 }, () => {
       expect.stringContaining('遗嘱草稿46 KB'),
     ]);
     await user.click(rows[5]!);
-    await within(screen.getByTestId('asset-quick-view')).findByText('44.92 KB');
+    await within(screen.getByTestId('asset-quick-view')).findByText('46 KB');
   });
 
   it.each<[Answers, TextKey, TextKey]>([

@@ -2,7 +2,9 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import type { ReactNode } from 'react';
 import type { VaultStatus } from '#shared/vault';
+import { SizeFormat } from '../files';
 import { PageFrame } from '../kit';
+import { formatDecimalBytes } from '../lib/format-bytes';
 import { useVaultStatusActions, vaultStatusPanel, vaultStatusView } from '../vault/vault-status';
 import { CloudModule } from './cloud-module';
 import { isCloudGated } from './is-cloud-gated';
@@ -17,14 +19,16 @@ export function CloudPage() {
   const status = useAtomValue(useRuntime().atoms.get('vault.status'));
   return (
     <CloudGate status={status}>
-      <CloudModule key={status.kind} />
+      <SizeFormat value={formatDecimalBytes}>
+        <CloudModule key={status.kind} />
+      </SizeFormat>
     </CloudGate>
   );
 }
 
 /** Stands before the cloud space while the card or its PIN keeps it shut. */
 function CloudGate({ status, children }: { status: VaultStatus; children: ReactNode }) {
-  const { onAction, busy, pinDialog } = useVaultStatusActions({ purpose: 'view-cloud', isNeeded: true });
+  const { onAction, busy, pinDialog } = useVaultStatusActions(status, 'view-cloud');
   const view = vaultStatusView(status);
   const panel = isCloudGated(status) && view.kind === 'status' ? view.status : null;
   return (

@@ -210,14 +210,15 @@ describe('a text', () => {
 });
 
 it.each([
-  ['a text', undefined, 'a.pdf'],
-  ['a file', { phase: 'uploading', done: 1, total: 1 } as const, ''],
-])('puts back only a text when a check finds that %s never arrived', async (_, progress, value) => {
+  ['a text', undefined, 'a.pdf', true],
+  ['a file, whose job can go on,', { phase: 'uploading', done: 1, total: 1 } as const, '', false],
+])('after a check that finds no trace of %s the field holds what is to be sent again', async (...row) => {
+  const [, progress, value, isToSendAgain] = row;
   pending = [{ clientMessageId: 'c', text: 'a.pdf', state: 'unknown', progress }];
   await show({ 'conversation.checkSend': () => ({ state: 'not-sent' }) });
   pending = [];
   await press('conv-message-action');
-  expect([field().value, statuses(), shows('conv.status.not-sent')]).toEqual([value, [], true]);
+  expect([field().value, statuses(), shows('conv.status.not-sent')]).toEqual([value, [], isToSendAgain]);
 });
 
 it('checks a send once at a time, though its conversation is left and opened again', async () => {

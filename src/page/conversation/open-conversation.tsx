@@ -91,9 +91,8 @@ export function OpenConversation(props: OpenConversationProps) {
   }
 
   async function checkSendAction(send: OpenSend) {
-    const { state } = await outbox.check(conversationId, send);
-    if (state !== 'sent')
-      tell('warning', state === 'not-sent' ? 'conv.status.not-sent' : 'conv.contacts.op.unknown');
+    const warning = await outbox.check(conversationId, send);
+    if (warning) tell('warning', warning);
     await reload();
   }
 

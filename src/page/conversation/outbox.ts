@@ -1,6 +1,6 @@
 import type { TextKey } from '@corvel/i18n';
 import type { StateAtom } from '@corvel/page-runtime';
-import type { ConversationStatus, PendingSend, SendCheckResult, TimelineItem } from '#shared/conversation';
+import type { ConversationStatus, PendingSend, TimelineItem } from '#shared/conversation';
 import { Store } from '../lib/store';
 
 interface WrittenText {
@@ -62,27 +62,33 @@ export class Outbox extends Store<OutboxState> {
     return this.sendInTurn(conversationId, [own]);
   }
 
-  /** Asks what became of a send whose outcome is open. A text that never arrived is back in its field. */
+  /**
+   * Asks what became of a send whose outcome is open, and gives what to tell the user. A text that never arrived is back
+   * in its field, to be sent again. A file isn't: its row leads to its job, which can go on, and another would send it
+   * twice.
+   */
   async check(
     conversationId: string,
     { clientMessageId, text, progress }: OpenSend,
-  ): Promise<SendCheckResult> {
+  ): Promise<TextKey | null> {
     const { generation } = this;
     this.change({ checking: new Set(this.state.checking).add(clientMessageId) });
     const result = await cvlClient.conversation
       .checkSend({ clientMessageId })
       .catch(() => ({ state: 'unknown' }) as const);
-    if (generation !== this.generation) return result;
-    this.change({ checking: new Set([...this.state.checking].filter((id) => id !== clientMessageId)) });
+    const isCurrent = generation === this.generation;
+    if (isCurrent)
+      this.change({ checking: new Set([...this.state.checking].filter((id) => id !== clientMessageId)) });
+    if (result.state !== 'sent' && result.state !== 'not-sent') return 'conv.contacts.op.unknown';
     const isFile = progress !== undefined;
-    if (isFile) return result;
-    if (result.state === 'sent' || result.state === 'not-sent') {
+    if (isFile) return null;
+    if (isCurrent) {
       const key =
         this.state.texts.find((own) => own.clientMessageId === clientMessageId)?.key ?? clientMessageId;
       this.keep({ key, conversationId, text, afterSeq: 0, clientMessageId, ...result });
+      if (result.state === 'not-sent') this.putBack(conversationId, text);
     }
-    if (result.state === 'not-sent') this.putBack(conversationId, text);
-    return result;
+    return result.state === 'not-sent' ? 'conv.status.not-sent' : null;
   }
 
   textsOf(conversationId: string): OwnText[] {

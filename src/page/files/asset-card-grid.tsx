@@ -1,13 +1,13 @@
 import { lookup } from '@corvel/i18n';
 import { type CSSProperties, memo, useId, useLayoutEffect, useState } from 'react';
 import { useWindowedRows } from '../kit';
-import { formatBytes } from '../lib/format-bytes';
 import { formatAssetDateTime } from '../lib/format-date';
 import './asset-card-grid.css';
 import { gridStep } from './grid-step';
 import { DEFAULT_SORT, type VaultListRow } from './list-model';
 import { RowMenu } from './row-menu';
 import { MoreButton, RowIcon, RowName } from './row-parts';
+import { useSizeFormat } from './size-format';
 import {
   type AssetListProps,
   type RowState,
@@ -127,7 +127,8 @@ const Card = memo(function Card({
 
 /** What an element of the class "cvl-asset-card" shows. */
 export function CardFace({ row }: { row: VaultListRow }) {
-  const size = row.size === null ? '' : formatBytes(row.size);
+  const formatSize = useSizeFormat();
+  const size = row.size === null ? '' : formatSize(row.size);
   const items = row.childCount === undefined ? '' : lookup('assets.card.items', { count: row.childCount });
   const facts = [size, row.kind === 'folder' ? items : formatAssetDateTime(row.modifiedAt)].filter(Boolean);
   return (

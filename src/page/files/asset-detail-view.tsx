@@ -11,7 +11,6 @@ import {
   VaultModuleIcon,
   Verbatim,
 } from '../kit';
-import { formatBytes } from '../lib/format-bytes';
 import { formatAssetDateTime } from '../lib/format-date';
 import { useArrival } from '../lib/use-arrival';
 import './asset-detail-view.css';
@@ -19,6 +18,7 @@ import { AssetPreview } from './asset-preview';
 import { categoryName, DetailField, DetailFields, OriginFields } from './facts';
 import { typeText } from './list-model';
 import { FileIcon } from './row-parts';
+import { useSizeFormat } from './size-format';
 import { TagChips, TagFilter, tagFilterItems } from './tags';
 import type { AssetPreviewState } from './use-asset-preview';
 
@@ -124,7 +124,8 @@ function Summary({
   onRename?: () => void;
   actions: ReactNode;
 }) {
-  const facts = [typeText(asset.extension), formatBytes(asset.size), formatAssetDateTime(asset.modifiedAt)];
+  const formatSize = useSizeFormat();
+  const facts = [typeText(asset.extension), formatSize(asset.size), formatAssetDateTime(asset.modifiedAt)];
   return (
     <PageCard className="cvl-asset-detail__summary">
       <div className="cvl-asset-detail__identity">

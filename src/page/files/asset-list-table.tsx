@@ -2,12 +2,12 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { memo, useState } from 'react';
 import { ArrowDownIcon, ArrowUpIcon, useWindowedRows } from '../kit';
 import { ROW_KEY_STEPS } from '../kit/layers/list-keys';
-import { formatBytes } from '../lib/format-bytes';
 import { formatAssetDate } from '../lib/format-date';
 import './asset-list-table.css';
 import { DEFAULT_SORT, nextSort, rowTypeLabel, type VaultSort } from './list-model';
 import { RowMenu } from './row-menu';
 import { MoreButton, RowIcon, RowName } from './row-parts';
+import { useSizeFormat } from './size-format';
 import {
   type AssetListProps,
   type RowState,
@@ -100,6 +100,7 @@ const Row = memo(function Row({
   ...state
 }: RowState & { index: number; top: number; actions: boolean }) {
   const { row } = state;
+  const formatSize = useSizeFormat();
   const { date, time } = formatAssetDate(row.modifiedAt);
   return (
     <tr
@@ -112,7 +113,7 @@ const Row = memo(function Row({
         <RowIcon row={row} size={32} />
         <RowName row={row} className="cvl-asset-table__text" />
       </td>
-      <td data-column="size">{row.size === null ? '' : formatBytes(row.size)}</td>
+      <td data-column="size">{row.size === null ? '' : formatSize(row.size)}</td>
       <td data-column="type">
         <span className="cvl-asset-table__text">{rowTypeLabel(row)}</span>
       </td>

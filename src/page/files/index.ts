@@ -10,6 +10,7 @@ export * from './list-model';
 export * from './name-dialogs';
 export { QuickViewDrawer } from './quick-view-drawer';
 export { type RowMenuItem, type RowMenuSpec, rowMenuItem } from './row-menu';
+export { SizeFormat } from './size-format';
 export * from './tags';
 export * from './use-asset-preview';
 export type { AssetListProps } from './use-row-control';

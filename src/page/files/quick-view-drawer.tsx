@@ -4,11 +4,11 @@ import type { LabelEntry } from '#shared/vault';
 import type { PreviewKind } from '#shared/vault-preview';
 import { Button, CircularProgress, Drawer, Verbatim } from '../kit';
 import { useLastContent, usePresence } from '../kit/layers/use-presence';
-import { formatBytes } from '../lib/format-bytes';
 import { categoryName, DetailField, DetailFields, OriginFields } from './facts';
 import { typeText, type VaultListRow } from './list-model';
 import './quick-view-drawer.css';
 import { FileIcon } from './row-parts';
+import { useSizeFormat } from './size-format';
 import { TagChips } from './tags';
 import { type PreviewLoader, useAssetPreview } from './use-asset-preview';
 
@@ -60,6 +60,7 @@ function QuickView({
   labels = true,
   previewKinds = DEFAULT_QUICK_VIEW_KINDS,
 }: Omit<QuickViewDrawerProps, 'onClose'> & { row: VaultListRow }) {
+  const formatSize = useSizeFormat();
   const preview = useAssetPreview(row, loadImage, previewKinds);
   const [brokenUrl, setBrokenUrl] = useState<string | null>(null);
   const loading = preview.kind === 'loading';
@@ -89,7 +90,7 @@ function QuickView({
         <DetailFields>
           <DetailField label={lookup('assets.import.field.type')} value={typeText(row.extension)} />
           {row.size !== null && (
-            <DetailField label={lookup('assets.import.field.size')} value={formatBytes(row.size)} />
+            <DetailField label={lookup('assets.import.field.size')} value={formatSize(row.size)} />
           )}
           <DetailField label={lookup('assets.detail.folder')} value={<Verbatim>{folderName}</Verbatim>} />
           {labels && (

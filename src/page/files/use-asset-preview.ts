@@ -6,6 +6,7 @@ import {
   type PreviewResult,
 } from '#shared/vault-preview';
 import { decodePreviewText } from './decode-preview-text';
+import { isTooLargeToDraw } from './drawable-picture';
 
 export type AssetPreviewState =
   | { kind: 'none' }
@@ -40,6 +41,7 @@ export function useAssetPreview(
     let stale = false;
     let url: string | null = null;
     void load(id)
+      .then(checkSize)
       .catch((): PreviewResult => ({ ok: false, reason: 'unreadable' }))
       .then((result) => {
         if (stale) return;
@@ -56,6 +58,12 @@ export function useAssetPreview(
 
   if (id === null) return NO_PREVIEW;
   return held?.id === id ? held.state : LOADING;
+}
+
+async function checkSize(result: PreviewResult): Promise<PreviewResult> {
+  const isTooLarge =
+    result.ok && result.kind === 'image' && (await isTooLargeToDraw(result.bytes as Uint8Array<ArrayBuffer>));
+  return isTooLarge ? { ok: false, reason: 'too-large' } : result;
 }
 
 function stateOf(result: PreviewResult): AssetPreviewState {

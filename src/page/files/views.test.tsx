@@ -10,6 +10,8 @@ import type { VaultListRow } from './list-model';
 import { type AssetPreviewState, useAssetPreview } from './use-asset-preview';
 import { SELECT_DELAY_MS } from './use-row-control';
 
+vi.mock('./drawable-picture', () => ({ isTooLargeToDraw: async ({ length }: Uint8Array) => length > 1 }));
+
 afterEach(() => {
   cleanup();
   vi.useRealTimers();
@@ -98,13 +100,14 @@ describe('previews', () => {
     URL.revokeObjectURL = (url) => living.delete(url);
     const answers = new Map<string, (result: PreviewResult) => void>();
     const load = (id: string) => new Promise<PreviewResult>((resolve) => answers.set(id, resolve));
-    const answer = (id: string) =>
-      act(async () => answers.get(id)!({ ok: true, kind: 'image', mime: id, bytes: new Uint8Array(1) }));
+    const answer = (id: string, bytes = 1) =>
+      act(async () => answers.get(id)!({ ok: true, kind: 'image', mime: id, bytes: new Uint8Array(bytes) }));
     const seen = new Set<string>();
     const { rerender, unmount } = renderHook(
       (id: string) => {
         const state = useAssetPreview({ id, extension: 'png' }, load, PREVIEW_KINDS);
-        seen.add(`${id}: ${state.kind === 'image' ? state.url : state.kind}`);
+        const shown = { ...{ url: '', reason: '' }, ...state };
+        seen.add(`${id}: ${shown.url || shown.reason || shown.kind}`);
       },
       { initialProps: 'a' },
     );
@@ -115,6 +118,12 @@ describe('previews', () => {
     await answer('b');
     await answer('c');
     expect([...seen]).toEqual(['a: loading', 'a: blob:a', 'b: loading', 'c: loading', 'c: blob:c']);
+    rerender('d');
+    await answer('d', 2);
+    expect([[...seen].at(-1), [...living]]).toEqual(['d: too-large', []]);
+    rerender('e');
+    await answer('e');
+    expect([...living]).toEqual(['blob:e']);
     unmount();
     expect([...living]).toEqual([]);
   });

@@ -20,7 +20,8 @@ export function NoticeFeeder() {
     () => buildNotices({ conv: isReady ? data : null, card, update, tasks }),
     [isReady, data, card, update, tasks],
   );
-  useEffect(() => publishNotices(notices, !isReady), [notices, isReady]);
+  const isReading = isReady && data === null;
+  useEffect(() => publishNotices(notices, !isReady, isReading), [notices, isReady, isReading]);
 
   const relationshipIds = useMemo(
     () => (isReady ? notices.flatMap(({ relationshipId }) => relationshipId ?? []) : []),

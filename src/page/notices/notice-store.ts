@@ -29,10 +29,14 @@ const store = new NoticeStore({
 });
 const refreshListeners = new Set<() => void>();
 
-/** A notice that goes away loses its mark: should it come back, it is new again. */
-export function publishNotices(items: readonly Notice[], restricted: boolean): void {
+/**
+ * A notice that goes away loses its mark: should it come back, it is new again. Not while `isReading`: some notices
+ * aren't in the list yet then.
+ */
+export function publishNotices(items: readonly Notice[], restricted: boolean, isReading = false): void {
   const current = new Set(items.map(({ fingerprint }) => fingerprint));
-  store.set({ items, restricted, seen: new Set([...store.state.seen].filter((mark) => current.has(mark))) });
+  const seen = [...store.state.seen].filter((mark) => isReading || current.has(mark));
+  store.set({ items, restricted, seen: new Set(seen) });
 }
 
 export function setNoticeAvatars(avatars: ReadonlyMap<string, string>): void {

@@ -44,6 +44,11 @@ describe('notices', () => {
     runtime = createClientRuntime();
     runtime.atoms.get('space.status').set({ kind: 'not-open' });
     runtime.atoms.get('ui.drawer').set('notifications');
+    show();
+  });
+  afterEach(cleanup);
+
+  const show = () =>
     render(
       <RuntimeProvider runtime={runtime}>
         <SnackbarStack>
@@ -52,8 +57,6 @@ describe('notices', () => {
         </SnackbarStack>
       </RuntimeProvider>,
     );
-  });
-  afterEach(cleanup);
 
   const ready = (revision: number) =>
     act(() => runtime.atoms.get('conversation.status').set({ kind: 'ready', revision }));
@@ -109,6 +112,14 @@ describe('notices', () => {
     show('not-open');
     show('pin-required');
     expect(isUnread()).toBe(true);
+  });
+
+  it('stay seen after setup has had the window', async () => {
+    ready(1);
+    fireEvent.click(await screen.findByTestId('notice-item'));
+    cleanup();
+    show();
+    expect((await screen.findByTestId('notice-item')).dataset.unread).toBeUndefined();
   });
 
   it('answer a request in place, once, and look again afterwards', async () => {

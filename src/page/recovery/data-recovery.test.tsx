@@ -114,8 +114,11 @@ describe('the verification', () => {
     expect(await button('settings.hw.verify-pin')).toBe(document.activeElement);
   });
 
-  it('shows what each area gave, forgets it with the card, and ends with the record', async () => {
-    start({ ...withAccess('verified'), 'recovery.verify': () => ({ state: 'incomplete', ...findings }) });
+  it('shows what each area gave, forgets it with the card, and ends with the record on the overview', async () => {
+    const onExit = start({
+      ...withAccess('verified'),
+      'recovery.verify': () => ({ state: 'incomplete', ...findings }),
+    });
     await press('datarecovery.verify.start');
     await see('datarecovery.verify.materials-pending');
     expect(rows()).toEqual(['incomplete', 'ok', 'none', 'unknown']);
@@ -139,5 +142,12 @@ describe('the verification', () => {
     expect((await screen.findByTestId('recovery-record')).textContent).toContain('case-1');
     await see('datarecovery.record.unreadable');
     expect(screen.queryByText(lookup('datarecovery.verify.materials-pending'))).toBeNull();
+    runtime.atoms.get('nav.section').set('settings');
+    bridge.answer({
+      'nav.request': () => ({ ok: true, kind: 'ungoverned', moduleId: 'overview', snapshotRevision: 1 }),
+    });
+    await press('datarecovery.verify.back-overview');
+    await waitFor(() => expect(onExit).toHaveBeenCalledOnce());
+    expect(runtime.atoms.get('nav.section').get()).toBe('overview');
   });
 });

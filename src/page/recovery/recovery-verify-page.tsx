@@ -13,15 +13,16 @@ import {
   PlugDuotoneIcon,
   ShieldIcon,
   type StatusTone,
-  useNewPinDue,
   usePinDialog,
   VaultModuleIcon,
   WarningIcon,
   WorkspaceModuleIcon,
 } from '../kit';
 import { formatRecordTime } from '../lib/format-date';
+import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
-import { useWayToNewPin } from '../space/new-pin';
+import { NewPinForm } from '../settings/card/reset-pin-flow';
+import { useNewPinDue } from '../space/use-card-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
 import { type RecoveryVerifyState, useVerification } from './use-verification';
@@ -88,17 +89,36 @@ export function RecoveryVerifyPage({
   spaceApi = cvlClient.space,
 }: RecoveryVerifyPageProps) {
   const { state, lookAgain, verify, pinVerified } = useVerification(api, access);
+  const navigate = useNavigate();
   const pin = usePinDialog({
     verify: (typed) => spaceApi.verifyPin({ pin: typed }),
     recheck: () => spaceApi.checkSession(),
     onSettled: (result) => (result.ok || result.reason === 'not-needed' ? pinVerified() : void lookAgain()),
   });
+  const wayBack = <WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>;
+  if (useNewPinDue()) {
+    return (
+      <StepPage
+        data-testid="recovery-new-pin"
+        glyph={PinPadIcon}
+        title={lookup('settings.rpin.forced.title')}
+        footer={wayBack}
+      >
+        <NewPinForm />
+      </StepPage>
+    );
+  }
   return (
     <>
       {state.access === 'verified' ? (
-        <Findings state={state} onVerify={verify} onExit={onExit} />
+        <Findings
+          state={state}
+          onVerify={verify}
+          onExit={onExit}
+          onEnterOverview={() => void navigate('overview').then(onExit)}
+        />
       ) : (
-        <CardNeeded state={state} onPin={pin.show} onLookAgain={lookAgain} onExit={onExit} />
+        <CardNeeded state={state} onPin={pin.show} onLookAgain={lookAgain} footer={wayBack} />
       )}
       <PinVerifyDialog {...pin.dialog} purpose="return-task" />
     </>
@@ -109,17 +129,11 @@ interface CardNeededProps {
   state: RecoveryVerifyState;
   onPin: () => void;
   onLookAgain: () => void;
-  onExit: () => void;
+  footer: ReactNode;
 }
 
-function CardNeeded({ state: { access, looking }, onPin, onLookAgain, onExit }: CardNeededProps) {
+function CardNeeded({ state: { access, looking }, onPin, onLookAgain, footer }: CardNeededProps) {
   const needsPin = access === 'pin-required';
-  const newPinDue = useNewPinDue();
-  const setNewPin = useWayToNewPin();
-  const pinTexts = newPinDue
-    ? ({ hint: 'settings.rpin.forced.body', action: 'settings.rpin.forced.title' } as const)
-    : ({ hint: 'datarecovery.verify.pin-hint', action: 'settings.hw.verify-pin' } as const);
-  const askForPin = newPinDue ? setNewPin : onPin;
   return (
     <StepPage
       data-testid="recovery-verify"
@@ -130,15 +144,17 @@ function CardNeeded({ state: { access, looking }, onPin, onLookAgain, onExit }: 
       actions={
         <MainAction
           loading={looking}
-          onClick={needsPin ? askForPin : onLookAgain}
+          onClick={needsPin ? onPin : onLookAgain}
           data-testid={needsPin ? 'recovery-verify-pin' : 'recovery-verify-retry'}
         >
-          {lookup(needsPin ? pinTexts.action : 'activation.action.retry-detect')}
+          {lookup(needsPin ? 'settings.hw.verify-pin' : 'activation.action.retry-detect')}
         </MainAction>
       }
-      footer={<WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>}
+      footer={footer}
     >
-      <Alert role="status">{lookup(needsPin ? pinTexts.hint : 'datarecovery.verify.connect')}</Alert>
+      <Alert role="status">
+        {lookup(needsPin ? 'datarecovery.verify.pin-hint' : 'datarecovery.verify.connect')}
+      </Alert>
     </StepPage>
   );
 }
@@ -147,10 +163,12 @@ export function Findings({
   state: { result, running },
   onVerify,
   onExit,
+  onEnterOverview,
 }: {
   state: RecoveryVerifyState;
   onVerify: () => void;
   onExit: () => void;
+  onEnterOverview: () => void;
 }) {
   const outcome = result?.state ?? 'none';
   const completed = result?.state === 'completed';
@@ -179,7 +197,7 @@ export function Findings({
         <>
           <MainAction
             loading={running}
-            onClick={completed ? onExit : onVerify}
+            onClick={completed ? onEnterOverview : onVerify}
             data-testid={completed ? 'recovery-verify-done' : 'recovery-verify-start'}
           >
             {lookup(action)}

@@ -1,13 +1,12 @@
 import type { TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
-import { useNewPinDue } from '../kit/signals';
 import {
   SPACE_STATE_PRESENTATION,
   SPACE_STATE_TEXTS,
   type StatusTone,
   spaceStatusToView,
 } from '../kit/status-card';
-import { useCardStatus } from '../space/use-card-status';
+import { isNewPinDue, useCardStatus } from '../space/use-card-status';
 
 export type CardRecheck = 'recheck-connection' | 'recheck-status';
 
@@ -31,11 +30,11 @@ const NEW_PIN_DUE = {
 } as const;
 
 export function useCardStatusView(): CardStatusView {
-  return cardStatusView(useCardStatus(), useNewPinDue());
+  return cardStatusView(useCardStatus());
 }
 
 /** Of the card's own status, which isn't always its drive's. */
-export function cardStatusView(status: SpaceStatus, newPinDue = false): CardStatusView {
+export function cardStatusView(status: SpaceStatus): CardStatusView {
   const { state } = spaceStatusToView(status);
   const { title, desc } = SPACE_STATE_TEXTS[state];
   switch (state) {
@@ -58,7 +57,7 @@ export function cardStatusView(status: SpaceStatus, newPinDue = false): CardStat
       };
     case 'pin-required':
     case 'pin-required-after-sleep':
-      if (newPinDue) return { ...PLAIN, ...NEW_PIN_DUE };
+      if (isNewPinDue(status)) return { ...PLAIN, ...NEW_PIN_DUE };
       return { ...PLAIN, title: 'settings.hw.pin-required', desc, tone: 'warning', pin: 'required' };
     case 'pin-locked':
       return { ...PLAIN, title: 'settings.hw.pin-locked', desc, tone: 'error', pin: 'locked' };

@@ -22,6 +22,7 @@ const PIN = '11112222';
 const NEW_PIN = '33334444';
 const VERIFIED: SpaceStatus = { kind: 'not-open' };
 const OPEN: SpaceStatus = { kind: 'open', drive: 'M:', capacity: null };
+const NEW_PIN_DUE = { kind: 'pin-required', newPinDue: true } as const;
 const PIN_REQUIRED: SpaceStatus & VaultStatus = { kind: 'pin-required' };
 const NO_CARD: SpaceStatus = { kind: 'no-card' };
 
@@ -223,23 +224,22 @@ describe('the PIN', () => {
       [true, true],
     );
     fill({ 'rpin-sms': '12a 34567', 'rpin-password': ' secret' });
+    await cardIs(NEW_PIN_DUE);
     await press('rpin-reset');
     expect(bridge.sent('settings.resetPin')).toEqual([{ smsCode: '123456', password: ' secret' }]);
     expect(there('pin-verify')).toBe(false);
 
     await cardIs(NO_CARD);
     expect([says('settings.hw.no-card'), there('rpin-set')]).toEqual([true, true]);
-    await cardIs(PIN_REQUIRED);
+    await cardIs(NEW_PIN_DUE);
     fill({ 'rpin-next': NEW_PIN, 'rpin-confirm': NEW_PIN });
+    await cardIs(PIN_REQUIRED);
     await press('rpin-set');
     expect([there('rpin-success'), there('pin-verify')]).toEqual([true, true]);
   });
 
   it('asks for the new PIN wherever the old one was asked for, and resets once more if need be', async () => {
-    await show('pin', PIN_REQUIRED, { 'settings.completeResetPin': () => ({ ok: false, reason: 'failed' }) });
-    await press('rpin-start');
-    fill({ 'rpin-sms': '123456', 'rpin-password': 'secret' });
-    await press('rpin-reset');
+    await show('pin', NEW_PIN_DUE, { 'settings.completeResetPin': () => ({ ok: false, reason: 'failed' }) });
     await press('settings-nav-card');
     expect(there('hw-verify-pin')).toBe(false);
     await press('hw-set-pin');

@@ -8,8 +8,9 @@ import { Profiler, StrictMode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { SpaceStatus } from '#shared/space';
 import type { TaskStatus, TaskView } from '#shared/tasks';
+import { SETUP_ANSWERS, withCard } from '../activation/setup-answers';
 import { SnackbarStack } from '../kit';
-import { takeSettingsItem } from '../kit/signals';
+import { openActivationWizard, takeSettingsItem } from '../kit/signals';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
 import { AppShell } from './app-shell';
@@ -120,6 +121,30 @@ describe('AppShell', () => {
     expect(screen.getByTestId('nav-count-tasks').textContent).toContain('99+');
     publish(3, jobs(150, 'running'), true);
     expect(screen.queryByTestId('nav-count-tasks')).toBeNull();
+  });
+
+  it('leads from the end of setup to the overview, wherever setup was opened', async () => {
+    start({
+      ...SETUP_ANSWERS,
+      'activation.detect': () => ({ outcome: 'already-current-account', cardTail: '4821' }),
+      'activation.preparePin': () => ({ ok: true, mode: 'verify' }),
+      'nav.request': () => ({ ok: true, kind: 'ungoverned', moduleId: 'overview', snapshotRevision: 4 }),
+    });
+    await screen.findByTestId('app-shell');
+    const { atoms } = runtimes.at(-1)!;
+    act(() => {
+      atoms.get('card.presence').set(withCard('A'));
+      atoms.get('nav.section').set('tasks');
+      openActivationWizard();
+    });
+    const press = async (testId: string) => userEvent.click(await screen.findByTestId(testId));
+    await press('activation-start');
+    await screen.findByTestId('activation-pin-form');
+    await userEvent.keyboard('24681357{Enter}');
+    await press('activation-build-space');
+    await press('activation-enter-overview');
+    await screen.findByTestId('app-shell');
+    expect(atoms.get('nav.section').get()).toBe('overview');
   });
 
   it('draws nothing anew while jobs only get on', async () => {

@@ -12,6 +12,7 @@ import {
   useDataRecoveryOpen,
 } from '../kit';
 import { ModuleContent } from '../navigation/module-content';
+import { useNavigate } from '../navigation/nav-intent';
 import { resolveShellRoute } from '../navigation/shell-route';
 import { NoticeFeeder } from '../notices/notice-feeder';
 import { NotificationDrawer } from '../notices/notification-drawer';
@@ -83,12 +84,18 @@ function DataRecovery() {
 
 function Setup() {
   const presence = useAtomValue(useRuntime().atoms.get('card.presence'));
+  const navigate = useNavigate();
   const { onboardPreview } = cvlClientDev;
   if (onboardPreview !== '') {
     return <ActivationWizard initialPage={activationPreviewPage(onboardPreview)} presence={presence} />;
   }
   return (
-    <ActivationWizard presence={presence} onExit={dismissActivationWizard} onVerifyData={goVerifyData} />
+    <ActivationWizard
+      presence={presence}
+      onExit={dismissActivationWizard}
+      onEnterOverview={() => void navigate('overview').then(dismissActivationWizard)}
+      onVerifyData={goVerifyData}
+    />
   );
 }
 

@@ -1,8 +1,7 @@
 import type { TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
-import { useNewPinDue } from '../kit/signals';
 import type { StatusCardProps } from '../kit/status-card';
-import { useCardStatus } from '../space/use-card-status';
+import { isNewPinDue, useCardStatus } from '../space/use-card-status';
 
 export type CardIndicatorState =
   | 'READY'
@@ -171,12 +170,12 @@ const NEW_PIN_DUE: CardIndicator = {
 };
 
 export function useCardIndicator(): CardIndicator {
-  const indicator = cardIndicatorOf(useCardStatus());
-  return useNewPinDue() && indicator.state === 'PIN-REQUIRED' ? NEW_PIN_DUE : indicator;
+  return cardIndicatorOf(useCardStatus());
 }
 
 /** The same record for the same state, so that it can be compared by identity. */
 export function cardIndicatorOf(status: SpaceStatus): CardIndicator {
+  if (isNewPinDue(status)) return NEW_PIN_DUE;
   if (status.kind !== 'needs-setup') return CARD_INDICATOR_STATES[STATE_OF[status.kind]];
   return CARD_INDICATOR_STATES[status.reason === 'activation' ? 'NOT-ACTIVATED' : 'COMPUTER-ACTION-REQUIRED'];
 }

@@ -9,7 +9,6 @@ import { useNavigate } from '../navigation/nav-intent';
 import { applyDrawerCommand } from '../runtime/drawer-command';
 import { recheckSpace } from '../space/space-actions';
 import { useHardwarePinDialog } from '../space/use-hardware-pin-dialog';
-import { useNewPinWatcher } from '../space/use-new-pin-watcher';
 import {
   type CardDrawerAction,
   confirmedRowsOf,
@@ -29,7 +28,6 @@ export function CardStatusDrawer() {
   const navigate = useNavigate();
   const { openPin, pinDialog } = useHardwarePinDialog();
   const [isRechecking, during] = useBusy();
-  useNewPinWatcher();
 
   const indicator = useCardIndicator();
   const { state, role, drawerMainKey, drawerDetailKey } = indicator;

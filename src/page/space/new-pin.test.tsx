@@ -1,12 +1,12 @@
 // @vitest-environment jsdom
 import { lookup } from '@corvel/i18n';
-import { act, cleanup, screen, within } from '@testing-library/react';
+import { cleanup, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ComponentType } from 'react';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import { CloudPage } from '../cloud';
 import { ConversationPage } from '../conversation';
-import { setNewPinDue, takeSettingsItem } from '../kit';
+import { takeSettingsItem } from '../kit';
 import { OverviewPage } from '../overview';
 import { showScreen } from '../runtime/show-screen';
 import { CardStatusDrawer } from '../shell/card-status-drawer';
@@ -14,12 +14,9 @@ import { VaultHomePage } from '../vault/vault-home-page';
 import { SpacePage } from './space-page';
 
 const PIN_REQUIRED = { kind: 'pin-required' } as const;
+const NEW_PIN_DUE = { ...PIN_REQUIRED, newPinDue: true } as const;
 
-beforeEach(() => setNewPinDue(true));
-afterEach(() => {
-  cleanup();
-  setNewPinDue(false);
-});
+afterEach(cleanup);
 
 it.each<[string, ComponentType]>([
   ['home', OverviewPage],
@@ -30,8 +27,8 @@ it.each<[string, ComponentType]>([
   ['card drawer', CardStatusDrawer],
 ])('leads from the %s page to the new PIN that is due, and asks for no other', async (_, Page) => {
   const { module } = await showScreen(<Page />, {
-    'space.status': () => PIN_REQUIRED,
-    'vault.status': () => PIN_REQUIRED,
+    'space.status': () => NEW_PIN_DUE,
+    'vault.status': () => NEW_PIN_DUE,
     'conversation.status': () => PIN_REQUIRED,
   });
   for (const request of ['settings.hw.verify-pin', 'settings.hw.pin-required'] as const)
@@ -44,14 +41,13 @@ it.each<[string, ComponentType]>([
 });
 
 it('takes the field from a request for the PIN that is open already', async () => {
-  setNewPinDue(false);
-  const { module } = await showScreen(<SpacePage />, {
+  const { module, send } = await showScreen(<SpacePage />, {
     'space.status': () => PIN_REQUIRED,
     'space.open': () => ({ needsPin: true, status: PIN_REQUIRED }),
   });
   await userEvent.click(screen.getByRole('button', { name: lookup('space.action.open') }));
   expect(document.querySelector('input')).toBeTruthy();
-  act(() => setNewPinDue(true));
+  await send('host.space.status', NEW_PIN_DUE);
   expect(document.querySelector('input')).toBeNull();
   const dialog = within(screen.getByTestId('pin-verify-dialog'));
   await userEvent.click(
@@ -60,20 +56,10 @@ it('takes the field from a request for the PIN that is open already', async () =
   expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
 });
 
-it('learns from the status that a new PIN is due, for as long as that says so', async () => {
-  setNewPinDue(false);
-  const { send } = await showScreen(<CardStatusDrawer />, {
-    'space.status': () => ({ ...PIN_REQUIRED, newPinDue: true }),
-  });
+it('asks for the PIN again as soon as the status does', async () => {
+  const { send } = await showScreen(<CardStatusDrawer />, { 'space.status': () => NEW_PIN_DUE });
   const verifyPin = () => screen.queryByText(lookup('drawer.card-status.action.verify-pin'));
   expect(verifyPin()).toBeNull();
   await send('host.space.status', PIN_REQUIRED);
   expect(verifyPin()).toBeTruthy();
-});
-
-it('asks for the PIN again once the card has had one, be it in setup', async () => {
-  const { send } = await showScreen(<CardStatusDrawer />, { 'space.status': () => PIN_REQUIRED });
-  await send('host.space.status', { kind: 'not-open' });
-  await send('host.space.status', PIN_REQUIRED);
-  expect(screen.getByText(lookup('drawer.card-status.action.verify-pin'))).toBeTruthy();
 });

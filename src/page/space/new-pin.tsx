@@ -1,13 +1,13 @@
 import { lookup } from '@corvel/i18n';
 import type { ReactNode } from 'react';
-import { closeDataRecovery, requestSettingsItem, StatusCard, useNewPinDue } from '../kit';
+import { requestSettingsItem, StatusCard } from '../kit';
 import { useNavigate } from '../navigation/nav-intent';
+import { useNewPinDue } from './use-card-status';
 
 /** The way to the form for the new PIN, from wherever the old one would be asked for. */
 export function useWayToNewPin(): () => void {
   const navigate = useNavigate();
   return () => {
-    closeDataRecovery();
     requestSettingsItem('pin');
     void navigate('settings');
   };

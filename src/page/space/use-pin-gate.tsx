@@ -2,6 +2,7 @@ import { type ReactNode, useEffect } from 'react';
 import type { SpacePinResult } from '#shared/space';
 import { type PinPurpose, PinVerifyDialog, usePinDialog } from '../kit';
 import { useWayToNewPin } from './new-pin';
+import { useNewPinDue } from './use-card-status';
 
 export interface PinGateOptions {
   purpose: PinPurpose;
@@ -24,6 +25,7 @@ export function usePinGate({ purpose, verify, isNeeded, onVerified }: PinGateOpt
     recheck: () => cvlClient.space.checkSession(),
     onSettled: ({ ok }) => ok && onVerified?.(),
   });
+  const newPinDue = useNewPinDue();
   const wayToNewPin = useWayToNewPin();
   useEffect(() => {
     if (open && !isNeeded) hide();
@@ -35,6 +37,8 @@ export function usePinGate({ purpose, verify, isNeeded, onVerified }: PinGateOpt
   }
   return {
     openPin: show,
-    pinDialog: <PinVerifyDialog {...dialog} purpose={purpose} onSetNewPin={setNewPin} />,
+    pinDialog: (
+      <PinVerifyDialog {...dialog} purpose={purpose} onSetNewPin={newPinDue ? setNewPin : undefined} />
+    ),
   };
 }

@@ -59,6 +59,16 @@ it('sends a control once for a double click, unfolds one row at a time, and lead
   expect([module(), takeSettingsItem()]).toEqual(['settings', 'space-capacity']);
 });
 
+it('lists a job of a kind and a module that only another version knows, and ends it', async () => {
+  const known = sampleTask('a', 'vault-import', { status: 'needs-action', actions: ['resume', 'end'] });
+  const foreign = { kind: 'mail-archive', module: 'mail', stage: 'packing' } as unknown as Partial<TaskView>;
+  const { bridge } = await show([{ ...known, ...foreign }]);
+  expect(names()).toEqual(['a']);
+  await userEvent.click(rows()[0]!);
+  await userEvent.click(screen.getByText(lookup('tasks.action.end')));
+  expect(bridge.sent('tasks.control')).toEqual([{ id: 'a', action: 'end' }]);
+});
+
 it('keeps the focus in the list when its button goes, and when its job does', async () => {
   const other = sampleTask('b', 'vault-import');
   const { send } = await show([sampleTask('a', 'vault-preview'), other]);

@@ -1,13 +1,13 @@
 import { lookup } from '@corvel/i18n';
 import { type KeyboardEvent, type MouseEvent, memo } from 'react';
-import { TASK_KINDS, type TaskAction, type TaskModule, type TaskView } from '#shared/tasks';
+import type { TaskAction, TaskModule, TaskView } from '#shared/tasks';
 import { Button, ChevronRightIcon, FileKindIcon, fileIconKind, Verbatim } from '../kit';
 import { formatAssetDate } from '../lib/format-date';
 import { sameData } from '../lib/same-data';
 import { needsAttention } from './task-list';
 import { TaskProgress } from './task-progress';
 import { taskStepInfo, taskStepName, taskStepsOf } from './task-steps';
-import { formatTaskTime, TASK_MODULE_LABELS, taskActionKey, taskStatusKey } from './task-texts';
+import { formatTaskTime, taskActionKey, taskOrigin, taskStatusKey } from './task-texts';
 
 export interface TaskRowProps {
   task: TaskView;
@@ -30,7 +30,7 @@ export const TaskRow = memo(function TaskRow({
   onAction,
   onBack,
 }: TaskRowProps) {
-  const { id, name, kind, module, reason } = task;
+  const { id, name, module, reason } = task;
   const { date, time } = formatAssetDate((finished && task.endedAt) || task.createdAt);
   const calmTone = finished ? 'neutral' : 'primary';
   const tone = needsAttention(task) ? 'warning' : calmTone;
@@ -63,7 +63,7 @@ export const TaskRow = memo(function TaskRow({
           <Verbatim className="cvl-task-row__name" title={name}>
             {name}
           </Verbatim>
-          <p className="cvl-task-row__small">{`${lookup(TASK_KINDS[kind].label)} · ${lookup(TASK_MODULE_LABELS[module])}`}</p>
+          <p className="cvl-task-row__small">{taskOrigin(task)}</p>
           {reason && (
             <p className="cvl-task-row__reason" data-tone={tone === 'warning' ? tone : 'neutral'}>
               {lookup(reason)}

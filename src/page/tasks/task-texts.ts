@@ -1,5 +1,5 @@
-import type { TextKey } from '@corvel/i18n';
-import type { TaskAction, TaskModule, TaskView } from '#shared/tasks';
+import { lookup, type TextKey } from '@corvel/i18n';
+import { TASK_KINDS, type TaskAction, type TaskModule, type TaskView } from '#shared/tasks';
 import { formatLocalTime } from '../lib/format-date';
 import type { TaskTab } from './task-list';
 import { TASK_STATUS_KEYS } from './task-steps';
@@ -15,6 +15,12 @@ export const TASK_TAB_LABELS: Readonly<Record<TaskTab, TextKey>> = {
   open: 'tasks.tab.open',
   finished: 'tasks.tab.finished',
 };
+
+/** What kind of job it is, and whose. Another version may have stored one that this version doesn't know. */
+export function taskOrigin({ kind, module }: TaskView): string {
+  const known: (TextKey | undefined)[] = [TASK_KINDS[kind]?.label, TASK_MODULE_LABELS[module]];
+  return known.flatMap((key) => (key ? [lookup(key)] : [])).join(' · ');
+}
 
 const ACTION_LABELS: Readonly<Record<TaskAction, TextKey>> = {
   pause: 'tasks.action.pause',

@@ -16,12 +16,6 @@ export interface VaultHomePageProps {
   onOpenAsset?: (assetId: string) => void;
 }
 
-/** A locked card and an unknown outcome are the PIN dialog's own to tell. */
-export function vaultNeedsPin(status: VaultStatus): boolean {
-  if (status.kind !== 'card') return status.kind === 'pin-required';
-  return status.card.kind === 'pin-locked' || status.card.kind === 'unknown';
-}
-
 export function VaultHomePage({ onOpenAsset, ...ways }: VaultHomePageProps) {
   const status = useAtomValue(useRuntime().atoms.get('vault.status'));
   const { overview, storage } = useOverview(status);
@@ -30,10 +24,7 @@ export function VaultHomePage({ onOpenAsset, ...ways }: VaultHomePageProps) {
   if (!ready && selectedId !== null) setSelectedId(null);
   const selected = overview?.recent.find(({ id }) => id === selectedId) ?? null;
 
-  const { onAction, busy, pinDialog } = useVaultStatusActions({
-    purpose: 'view-assets',
-    isNeeded: vaultNeedsPin(status),
-  });
+  const { onAction, busy, pinDialog } = useVaultStatusActions(status, 'view-assets');
 
   return (
     <>

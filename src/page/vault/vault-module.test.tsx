@@ -2,14 +2,23 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { Runtime } from '@corvel/page-runtime';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
-import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import {
+  act,
+  cleanup,
+  configure,
+  fireEvent,
+  render,
+  renderHook,
+  screen,
+  waitFor,
+} from '@testing-library/react';
 import { type ReactNode, StrictMode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { GIB, MIB } from '#shared/storage-sizes';
 import type { VaultExportPick, VaultImportResult, VaultStatus } from '#shared/vault';
 import type { PreviewResult } from '#shared/vault-preview';
 import { SAMPLE_SOURCE, sampleVault } from '../gallery/sample-vault';
-import { requestAssetImport, SnackbarStack } from '../kit';
+import { closeDataRecovery, requestAssetImport, SnackbarStack, useDataRecoveryOpen } from '../kit';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
 import { heldForAll } from '../runtime/held-answer';
@@ -106,6 +115,16 @@ describe('the first page', () => {
     await press('space.action.recheck-status');
     await press('space.action.recheck-status');
     expect(bridge.sent('vault.recheck')).toHaveLength(1);
+  });
+
+  it('leads back to the check of a replacement card’s data, without which it stays shut', async () => {
+    const { result: checkOpen } = renderHook(useDataRecoveryOpen);
+    const entry = { state: 'verify', access: 'verified', materials: 'pending' } as const;
+    setStatus({ kind: 'unknown' });
+    show(<VaultModule />, { 'vault.recheck': () => ({ kind: 'unknown' }), 'recovery.entry': () => entry });
+    await press('space.action.recheck-status');
+    await waitFor(() => expect(checkOpen.current).toBe(true));
+    act(closeDataRecovery);
   });
 
   it("looks up a recent file's folder for its quick view, and asks for no PDF", async () => {

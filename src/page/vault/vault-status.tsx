@@ -1,7 +1,9 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
+import { returnToDataCheck } from '../activation/use-way-to-data-check';
 import {
+  type PinPurpose,
   SPACE_STATE_PRESENTATION,
   SPACE_STATE_TEXTS,
   type SpaceStateAction,
@@ -13,7 +15,7 @@ import {
 import { useBusy } from '../lib/use-busy';
 import { PinRequest } from '../space/new-pin';
 import { recheckSpace } from '../space/space-actions';
-import { type PinGateOptions, usePinGate } from '../space/use-pin-gate';
+import { usePinGate } from '../space/use-pin-gate';
 
 export type VaultStatusAction = 'recheck-connection' | 'recheck-card' | 'verify-pin' | 'recheck-vault';
 
@@ -143,13 +145,26 @@ export function vaultStatusPanel(
 const RECHECKS = {
   'recheck-connection': () => recheckSpace('recheck-connection'),
   'recheck-card': () => recheckSpace('recheck-status'),
-  'recheck-vault': () => cvlClient.vault.recheck(),
+  'recheck-vault': async () => {
+    const { kind } = await cvlClient.vault.recheck();
+    if (kind === 'unknown' || kind === 'read-failed') await returnToDataCheck();
+  },
 };
 
+/** A locked card and an unknown outcome are the PIN dialog's own to tell. */
+function needsPin(status: VaultStatus): boolean {
+  if (status.kind !== 'card') return status.kind === 'pin-required';
+  return status.card.kind === 'pin-locked' || status.card.kind === 'unknown';
+}
+
 /** Does what a panel's button offers. No answer is read: the new status arrives through the atom. */
-export function useVaultStatusActions(gate: Pick<PinGateOptions, 'purpose' | 'isNeeded'>) {
+export function useVaultStatusActions(status: VaultStatus, purpose: PinPurpose) {
   const [busy, during] = useBusy();
-  const { openPin, pinDialog } = usePinGate({ ...gate, verify: (pin) => cvlClient.vault.verifyPin({ pin }) });
+  const { openPin, pinDialog } = usePinGate({
+    purpose,
+    verify: (pin) => cvlClient.vault.verifyPin({ pin }),
+    isNeeded: needsPin(status),
+  });
 
   function onAction(action: VaultStatusAction) {
     if (busy) return;

@@ -13,7 +13,11 @@ export class CardAdapterF41Port {
   /** The workflow passes a challenge around as bytes, the card wants the handle it gave out. */
   private pendingChallenge: ChallengeHandle | null = null;
 
-  constructor(private readonly getCard: CardAccessor) {}
+  /** `cardSn`: the only card that may be given a PIN. */
+  constructor(
+    private readonly getCard: CardAccessor,
+    private readonly cardSn?: string,
+  ) {}
 
   /** Null unless exactly one card is inserted. */
   async queryPresence(): Promise<CardPresence | null> {
@@ -27,7 +31,7 @@ export class CardAdapterF41Port {
   async verifyPin(pin: string): Promise<{ ok: boolean; leftRetryCnt?: number }> {
     const { session } = requireCard(this.getCard);
     try {
-      await session.verifyPin(pin);
+      await session.verifyPin(pin, this.cardSn);
       return { ok: true };
     } catch (error) {
       const leftRetryCnt = error instanceof CardAdapterError ? error.details?.leftRetryCount : undefined;

@@ -23,7 +23,11 @@ export interface ActivationCardInfo {
 
 /** The card as the workflow sees it that activates a card. */
 export class CardAdapterF42Port {
-  constructor(private readonly getCard: CardAccessor) {}
+  /** `cardSn`: the only card that may be given a PIN. */
+  constructor(
+    private readonly getCard: CardAccessor,
+    private readonly cardSn?: string,
+  ) {}
 
   /** Null: no card that answers. */
   async queryCardInfo(): Promise<ActivationCardInfo | null> {
@@ -54,7 +58,7 @@ export class CardAdapterF42Port {
   /** Never fails: without an answer the PIN counts as not accepted, and the card as not locked. */
   async verifyPinCode(pin: string): Promise<PinCheck> {
     try {
-      await requireCard(this.getCard).session.verifyPin(pin);
+      await requireCard(this.getCard).session.verifyPin(pin, this.cardSn);
       return PIN_ACCEPTED;
     } catch (error) {
       const left = error instanceof CardAdapterError ? error.details?.leftRetryCount : undefined;

@@ -30,14 +30,18 @@ export class CardAdapterF45Port {
   /** The workflow passes a challenge around as bytes, the card wants the handle it gave out. */
   private pendingChallenge: ChallengeHandle | null = null;
 
-  constructor(private readonly getCard: CardAccessor) {}
+  /** `cardSn`: the only card that may be given a PIN. */
+  constructor(
+    private readonly getCard: CardAccessor,
+    private readonly cardSn?: string,
+  ) {}
 
   /** Null: no card that answers. */
-  async queryCardInfo(): Promise<{ locked: boolean; leftRetryCnt: number } | null> {
+  async queryCardInfo(): Promise<{ cardSn: string; locked: boolean; leftRetryCnt: number } | null> {
     const { session } = requireCard(this.getCard);
     try {
-      const { locked } = (await session.queryCardInfo()).status;
-      return { locked, leftRetryCnt: locked ? 0 : PIN_LOCK_THRESHOLD };
+      const { sn: cardSn, status } = await session.queryCardInfo();
+      return { cardSn, locked: status.locked, leftRetryCnt: status.locked ? 0 : PIN_LOCK_THRESHOLD };
     } catch (error) {
       cardError(error);
       return null;
@@ -47,7 +51,7 @@ export class CardAdapterF45Port {
   async verifyPin(pin: string): Promise<PinCheck> {
     const { session } = requireCard(this.getCard);
     try {
-      await session.verifyPin(pin);
+      await session.verifyPin(pin, this.cardSn);
       return PIN_ACCEPTED;
     } catch (error) {
       const { code, details } = cardError(error);

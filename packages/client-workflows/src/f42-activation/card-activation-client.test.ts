@@ -107,16 +107,27 @@ it.each([
   expect(intent()).toBeNull();
 });
 
-it('is not held up for good by an intent whose card another computer has activated', async () => {
-  const { client, script, info } = setUp();
-  script[START] = NO_ANSWER;
-  await expect(client.activateCard('card')).rejects.toBe(NO_ANSWER);
-  info.bit2 = true;
-  await expect(client.resumeActivation('card')).rejects.toMatchObject({
-    code: 'F42_ACTIVATION_SERVER_FAILED',
-  });
-  expect(await client.resumeActivation('card')).toBeNull();
-});
+it.each([
+  [START, NO_ANSWER, 'over'],
+  [CONFIRM, refusal(409, 'F42_TXN_CLOSED'), 'over'],
+  [CONFIRM, refusal(404), 'over'],
+  [CONFIRM, NO_ANSWER, 'kept'],
+  [CONFIRM, refusal(503), 'kept'],
+  [CONFIRM, refusal(429), 'kept'],
+  [CONFIRM, refusal(401, 'F40_SESSION_EXPIRED'), 'kept'],
+  [CONFIRM, refusal(403, 'F43_LOST_CARD_OP_FORBIDDEN'), 'kept'],
+])(
+  'takes no activation up for good that another computer has overtaken: %s, %j: %s',
+  async (at, told, then) => {
+    const { client, card, script, info, intent } = setUp();
+    card.importKey.mockRejectedValue(new Error('no answer'));
+    script[at] = told;
+    await expect(client.activateCard('card')).rejects.toThrow();
+    info.bit2 = true;
+    const resumed = await client.resumeActivation('card').catch(() => 'failed');
+    expect([resumed, intent()?.cardId]).toEqual(then === 'over' ? [null, undefined] : ['failed', 'card']);
+  },
+);
 
 it('begins nothing where the loss of the card cannot be ruled out', async () => {
   const { client, sent, intent } = setUp({ lossGate: () => 'fail-closed' });

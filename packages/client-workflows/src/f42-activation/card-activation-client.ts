@@ -59,6 +59,7 @@ const SCOPE = 'card-activation-bootstrap';
 const SERVER_FAILED = 'F42_ACTIVATION_SERVER_FAILED';
 const IMPORT_FAILED = 'F42_ACTIVATION_KEY_IMPORT_FAILED';
 const UNBINDING = 'F42_CARD_UNBINDING_IN_PROGRESS';
+const CARD_LOST = 'F43_LOST_CARD_OP_FORBIDDEN';
 
 /** Activates a card: the server's key goes into the card, and the server is told that it arrived. */
 export class CardActivationClient {
@@ -86,11 +87,25 @@ export class CardActivationClient {
     return this.importAndConfirm(intent, await this.start(intent));
   }
 
-  /** Goes on from what card and server say has happened. Null when nothing was begun. */
+  /**
+   * Goes on from what card and server say has happened. Null when there is nothing to go on with: none was begun, or
+   * the card has its key from another computer and this activation will never be confirmed.
+   */
   async resumeActivation(cardId: string): Promise<ActivationOutcome | null> {
     const intent = this.intents.getByCardId(cardId);
     if (!intent) return null;
     const { bit2: activated } = await this.requireCardInfo('card status unavailable for reconcile');
+    try {
+      return await this.reconcile(intent, activated);
+    } catch (error) {
+      if (!activated || !isFinalRefusal(error)) throw error;
+      this.intents.clear(cardId);
+      return null;
+    }
+  }
+
+  private async reconcile(intent: ActivationIntent, activated: boolean): Promise<ActivationOutcome> {
+    const { cardId } = intent;
     const serverState = await this.serverStateOf(intent);
     if (serverState === 'aborted-binding-lost') {
       this.intents.clear(cardId);
@@ -192,11 +207,7 @@ export class CardActivationClient {
     ofImport: { adapterStatus: 0 | 'unknown-after-crash'; recoveredFromIntent?: true },
   ): Promise<ActivationOutcome> {
     const { cardId, requestId, activationTxnId, devicePubkeysHash } = intent;
-    if (!activationTxnId) {
-      // This intent never got a key: the card was activated elsewhere. Kept, it would fail every later run.
-      this.intents.clear(cardId);
-      throw new F42Error(SERVER_FAILED, 0, 'missing activationTxnId for confirm');
-    }
+    if (!activationTxnId) throw new F42Error(SERVER_FAILED, 0, 'missing activationTxnId for confirm');
     this.record(intent, { phase: 'confirm-attempted' });
     const queriedAt = this.frame.nowMs();
     const reply = await this.post(cardId, pathWith`/card-activations/${activationTxnId}/confirm`, {
@@ -230,4 +241,12 @@ export class CardActivationClient {
     const transaction = reply.fields.found ? reply.optionalRecord('activationTxn') : undefined;
     return transaction?.text('state') ?? 'started';
   }
+}
+
+/** No later run will be told otherwise, as it may be with another session, or once a lost card is found. */
+function isFinalRefusal(error: unknown): boolean {
+  if (!(error instanceof F42Error) || [UNBINDING, CARD_LOST].includes(error.code)) return false;
+  const { status } = error;
+  // 0: it never got a key that it could confirm.
+  return status === 0 || (status >= 400 && status < 500 && ![401, 408, 429].includes(status));
 }

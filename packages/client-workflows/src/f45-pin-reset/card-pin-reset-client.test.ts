@@ -5,6 +5,7 @@ import {
   type F45CardPort,
   F45_FACTORY_DEFAULT_PIN as FACTORY,
 } from './card-pin-reset-client';
+import { InMemoryResetJournalStore } from './reset-journal';
 
 const OUTCOME = 'POST /pin-reset/reset-outcome';
 const COMPLETE = 'POST /pin-reset/forced-modify/complete';
@@ -29,7 +30,7 @@ function setUp() {
     return pin === state.pin;
   };
   const card = {
-    queryCardInfo: async () => ({ locked: false, leftRetryCnt: 6 }),
+    queryCardInfo: async () => ({ cardSn: 'serial', locked: false, leftRetryCnt: 6 }),
     verifyPin: async (pin) => ({ ok: state.loggedIn || fits(pin), leftRetryCnt: 5, locked: false }),
     changePin: vi.fn<F45CardPort['changePin']>(async (oldPin, newPin) => {
       if (!fits(oldPin)) return { kind: 'old-pin-incorrect', leftRetryCnt: 5 };
@@ -39,12 +40,17 @@ function setUp() {
     getChallengeCode: async () => new Uint8Array(16),
     resetPin: vi.fn<F45CardPort['resetPin']>(async () => ({ kind: 'success' })),
   } satisfies F45CardPort;
-  const client = new CardPinResetClient({ ...server.options, card });
+  const journalStore = new InMemoryResetJournalStore();
+  const start = () => new CardPinResetClient({ ...server.options, card, journalStore });
+  const client = start();
   return {
     ...server,
     state,
     card,
     client,
+    /** Another run of the program, which knows what was recorded and no PIN. */
+    start,
+    isDue: () => Boolean(journalStore.getByCardId('card')?.cardSn),
     reset: () => client.resetPin('card', 'challenge', '123456', 'proof'),
   };
 }
@@ -58,25 +64,67 @@ it.each([
 ])(
   'finds the PIN of a card that %s unanswered (%s, logged in %s, then %s)',
   async (_case, pin, loggedIn, wanted, wrongTries) => {
-    const { client, card, state } = setUp();
+    const { client, card, state, reset, isDue } = setUp();
+    await reset();
     card.changePin.mockResolvedValueOnce({ kind: 'io-unknown' });
     await expect(client.completeForcedModify('card', FIRST)).rejects.toMatchObject({
       code: 'F45_CARD_IO_UNKNOWN',
     });
     Object.assign(state, { pin, loggedIn });
+    expect(isDue()).toBe(true);
     await client.completeForcedModify('card', wanted);
-    expect(state).toMatchObject({ pin: wanted, wrongTries });
+    expect([isDue(), state]).toMatchObject([false, { pin: wanted, wrongTries }]);
   },
 );
 
+it.each([
+  ['took it', FIRST, FIRST, 1],
+  ['did not take it', FACTORY, FIRST, 0],
+  ['did not take it', FACTORY, SECOND, 0],
+])(
+  'sets the new PIN after an end in the middle of a change, when the card %s (%s, then %s)',
+  async (_case, pin, wanted, wrongTries) => {
+    const { client, card, state, reset, start, isDue } = setUp();
+    await reset();
+    card.changePin.mockReturnValueOnce(new Promise(() => undefined));
+    void client.completeForcedModify('card', FIRST);
+    await vi.waitFor(() => expect(card.changePin).toHaveBeenCalled());
+    state.pin = pin;
+    await start().completeForcedModify('card', wanted);
+    expect([isDue(), state]).toMatchObject([false, { pin: wanted, wrongTries }]);
+  },
+);
+
+it('records a reset before the card is asked for it, and forgets only one that surely failed', async () => {
+  const { client, card, script, reset, isDue } = setUp();
+  script[OUTCOME] = NO_ANSWER;
+  card.resetPin.mockImplementation(async () => {
+    expect(isDue()).toBe(true);
+    return { kind: 'failed', reason: 'challenge-failed' };
+  });
+  await expect(reset()).rejects.toMatchObject({ code: 'F45_RESET_CHALLENGE_FAILED' });
+  expect(isDue()).toBe(false);
+
+  card.resetPin.mockResolvedValueOnce({ kind: 'unknown' });
+  await expect(reset()).rejects.toMatchObject({ code: 'F45_RESET_OUTCOME_UNRESOLVED' });
+  // What the first has left open, the second doesn't settle.
+  await expect(reset()).rejects.toMatchObject({ code: 'F45_RESET_CHALLENGE_FAILED' });
+  expect(isDue()).toBe(true);
+  await client.completeForcedModify('card', FIRST);
+  expect(isDue()).toBe(false);
+});
+
 it('offers the factory PIN once to a card that has another, until the next reset', async () => {
   const { client, state, reset } = setUp();
+  await reset();
   state.pin = SECOND;
   await expect(client.completeForcedModify('card', '1234567')).rejects.toMatchObject({
     code: 'F45_PIN_FORMAT_INVALID',
   });
   for (let press = 0; press < 3; press++) {
-    await expect(client.completeForcedModify('card', FIRST)).rejects.toThrow('default-pin login failed');
+    await expect(client.completeForcedModify('card', FIRST)).rejects.toMatchObject({
+      code: 'F45_RESET_CHALLENGE_FAILED',
+    });
   }
   await reset();
   state.pin = FACTORY;
@@ -114,7 +162,6 @@ it('ends the change although the server takes the late report no more', async ()
   const { client, script, reset, names } = setUp();
   script[OUTCOME] = refusal(503);
   await reset();
-  await expect(client.completeForcedModify('card', FIRST)).rejects.toMatchObject({ status: 503 });
   script[OUTCOME] = refusal(409);
   expect(await client.completeForcedModify('card', FIRST)).toMatchObject({ forcedModifyCompleted: true });
   expect(names().slice(-2)).toEqual([OUTCOME, COMPLETE]);

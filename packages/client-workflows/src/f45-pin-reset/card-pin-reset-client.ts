@@ -18,7 +18,7 @@ type PinChangeFailure =
   | { kind: 'io-unknown' };
 
 export interface F45CardPort {
-  queryCardInfo(): Promise<{ locked: boolean; leftRetryCnt: number } | null>;
+  queryCardInfo(): Promise<{ cardSn: string; locked: boolean; leftRetryCnt: number } | null>;
   /** A card that is logged in accepts any PIN. */
   verifyPin(pin: string): Promise<PinVerifyOutcome>;
   changePin(oldPin: string, newPin: string): Promise<{ kind: 'ok'; leftRetryCnt: number } | PinChangeFailure>;
@@ -65,20 +65,17 @@ export function validatePinFormat(pin: string): boolean {
   return /^[0-9]{8}$/.test(pin);
 }
 
-/** What is known of a card's PIN between its reset and the end of the forced change. */
-type PinKnowledge =
-  | { kind: 'changed'; pin: string }
-  /** The likeliest first; one that the card has refused is never tried again. */
-  | { kind: 'one-of'; pins: readonly string[] };
-
 /** Resets a forgotten PIN to the factory's with the server's leave, and has it replaced by a new one. */
 export class CardPinResetClient {
   readonly validatePinFormat = validatePinFormat;
   private readonly frame: WorkflowFrame;
   private readonly card: F45CardPort;
   private readonly journals: ResetJournalStore;
-  /** By card id, in memory alone, and only while a forced change is unfinished. */
-  private readonly knownPins = new Map<string, PinKnowledge>();
+  /**
+   * The PINs that a card may have after a change without an answer, the likeliest first; one that it has refused is
+   * never tried again. By card id, and in memory alone.
+   */
+  private readonly possiblePins = new Map<string, readonly string[]>();
 
   constructor(private readonly options: CardPinResetClientOptions) {
     const headers = { [XCARDSIG_HEADERS.endpointScope]: PIN_RESET_SCOPE };
@@ -101,16 +98,17 @@ export class CardPinResetClient {
   ): Promise<ResetOutcome> {
     const { frame, card } = this;
     frame.assertLossAllowed(cardId);
-    await this.requirePresent();
+    const { cardSn } = await this.requirePresent();
     const rb = await frame.failingAs('F45_RESET_CHALLENGE_FETCH_FAILED', () => card.getChallengeCode());
     const body = { cardId, rbHex: asciiHexLowercase(rb), smsChallengeId, smsCode, passwordReauthProof };
     const reply = await this.post('/pin-reset/challenge', body, UNREACHABLE);
     const [ra, sab] = [bytesOf(reply.text('raHex'), 'hex'), bytesOf(reply.text('sabHex'), 'hex')];
-    const journal = this.openJournal(cardId, reply);
+    const earlier = this.journals.getByCardId(cardId);
+    const journal = this.openJournal({ cardId, cardSn }, reply);
     const result = await card.resetPin(rb, ra, sab);
     switch (result.kind) {
       case 'success':
-        this.knownPins.delete(cardId);
+        this.possiblePins.delete(cardId);
         this.journals.put({ ...journal, phase: 'native-success-before-outcome-post' });
         // The old PIN is gone: what matters now is the new one. `completeForcedModify` reports again.
         return this.reportSuccess(journal).catch(() => ({
@@ -119,55 +117,52 @@ export class CardPinResetClient {
           forcedModifyPending: true,
         }));
       case 'failed': {
-        await this.postResetOutcome(journal, 'native-failed');
-        this.journals.clear(cardId);
+        // The card is as it was before, whether or not the server hears of it.
+        if (earlier) this.journals.put(earlier);
+        else this.journals.clear(cardId);
+        await this.postResetOutcome(journal, 'native-failed').catch(() => undefined);
         const locked = result.reason === 'locked-reset-unsupported';
         throw new F45Error(locked ? 'F45_CARD_LOCKED_RESET_UNSUPPORTED' : 'F45_RESET_CHALLENGE_FAILED', 0);
       }
       case 'unknown':
-        await this.postResetOutcome(journal, 'native-unknown');
+        await this.postResetOutcome(journal, 'native-unknown').catch(() => undefined);
         throw new F45Error('F45_RESET_OUTCOME_UNRESOLVED', 0, 'native resetPin outcome unknown');
     }
   }
 
-  /** Tells the server what became of an interrupted reset; never resets again. Null when there is nothing to tell. */
+  /**
+   * Tells the server what it hasn't heard yet: what became of an interrupted reset, or that the card has its new PIN.
+   * Never resets again. Null when no outcome is left to tell.
+   */
   async resumePendingResetOperation(
     cardId: string,
   ): Promise<ResetOutcome | { state: 'reset-outcome-unresolved' } | null> {
     const journal = this.journals.getByCardId(cardId);
     if (journal?.phase === 'native-success-before-outcome-post') return this.reportSuccess(journal);
-    const unresolved = journal?.phase === 'native-call-in-flight';
-    if (unresolved) {
-      await this.postResetOutcome(journal, 'native-unknown').catch((error: unknown) => {
-        if (!(error instanceof F45Error)) throw error;
-      });
-    }
-    this.journals.clear(cardId);
-    return unresolved ? { state: 'reset-outcome-unresolved' } : null;
+    if (journal?.phase === 'new-pin-set') await this.reportNewPin(journal);
+    if (journal?.phase !== 'native-call-in-flight') return null;
+    await this.postResetOutcome(journal, 'native-unknown').catch((error: unknown) => {
+      if (!(error instanceof F45Error)) throw error;
+    });
+    this.journals.put({ ...journal, phase: 'native-outcome-posted' });
+    return { state: 'reset-outcome-unresolved' };
   }
 
-  /** May be repeated after any failure: it goes on from the PIN that the card has by then. */
+  /**
+   * Succeeds once the card has the new PIN, whether or not the server could be told. May be repeated after any failure:
+   * it goes on from the PIN that the card has by then. `card`: that one alone.
+   */
   async completeForcedModify(
     cardId: string,
     newPin: string,
+    card: Pick<F45CardPort, 'verifyPin' | 'changePin'> = this.card,
   ): Promise<{ cardId: string; ok: true; forcedModifyCompleted: boolean }> {
     if (!validatePinFormat(newPin)) throw new F45Error('F45_PIN_FORMAT_INVALID', 0);
-    await this.replaceResetPin(cardId, newPin);
     const journal = this.journals.getByCardId(cardId);
-    if (journal?.phase === 'native-success-before-outcome-post') {
-      await this.reportSuccess(journal).catch((error: unknown) => {
-        // A refusal, say of a report that comes too late, keeps nobody from telling that the card has its new PIN.
-        if (!(error instanceof F45Error) || error.status >= 500) throw error;
-      });
-    }
-    const reply = await this.post(
-      '/pin-reset/forced-modify/complete',
-      { cardId },
-      'F45_FORCED_MODIFY_PENDING',
-    );
-    this.knownPins.delete(cardId);
-    this.journals.clear(cardId);
-    return { cardId, ok: true, forcedModifyCompleted: reply.fields.forcedModifyPending === false };
+    if (!journal?.cardSn) throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'no reset is known');
+    await this.replaceResetPin(journal, newPin, card);
+    const forcedModifyCompleted = await this.reportNewPin(journal).catch(() => false);
+    return { cardId, ok: true, forcedModifyCompleted };
   }
 
   /** On the card alone, which must be logged in. */
@@ -202,46 +197,71 @@ export class CardPinResetClient {
     };
   }
 
-  private async replaceResetPin(cardId: string, newPin: string): Promise<void> {
-    const known = this.knownPins.get(cardId) ?? { kind: 'one-of', pins: [F45_FACTORY_DEFAULT_PIN] };
-    const mayHave = (...pins: string[]) =>
-      this.knownPins.set(cardId, { kind: 'one-of', pins: [...new Set(pins)] });
-    const candidates = known.kind === 'changed' ? [known.pin] : known.pins;
+  private async replaceResetPin(
+    journal: ResetJournal,
+    newPin: string,
+    card: Pick<F45CardPort, 'verifyPin' | 'changePin'>,
+  ): Promise<void> {
+    const { cardId } = journal;
+    // After an end of the program in the middle of a change, most people enter the same PIN again.
+    const afterRestart = journal.phase === 'new-pin-in-flight' ? [FACTORY_PIN, newPin] : [FACTORY_PIN];
+    const candidates = this.possiblePins.get(cardId) ?? afterRestart;
     for (const [place, pin] of candidates.entries()) {
       const others = candidates.slice(place + 1);
-      const { ok, locked } = await this.card.verifyPin(pin);
+      const { ok, locked } = await card.verifyPin(pin);
       if (locked) throw new F45Error('F45_CARD_LOCKED', 0, 'reset did not clear lock; unlock via F42 first');
-      if (!ok) {
-        mayHave(...others);
-        continue;
+      if (ok) {
+        this.journals.put({ ...journal, phase: 'new-pin-in-flight' });
+        this.possiblePins.set(cardId, [...new Set([newPin, pin, ...others])]);
+        // An uncertain PIN is changed even to itself: only that shows it to be the card's, logged in or not.
+        const change = await card.changePin(pin, newPin);
+        if (change.kind === 'ok') return this.settle(journal);
+        if (change.kind === 'io-unknown') throw mapChangeFailure(change);
+        if (change.kind !== 'old-pin-incorrect') {
+          this.possiblePins.set(cardId, [pin, ...others]);
+          throw mapChangeFailure(change);
+        }
       }
-      // An uncertain PIN is changed even to itself: only that shows it to be the card's, logged in or not.
-      if (known.kind === 'changed' && pin === newPin) return;
-      mayHave(newPin, pin, ...others);
-      const change = await this.card.changePin(pin, newPin);
-      if (change.kind === 'ok') {
-        this.knownPins.set(cardId, { kind: 'changed', pin: newPin });
-        return;
-      }
-      const wrong = change.kind === 'old-pin-incorrect';
-      if (wrong) mayHave(...others);
-      else if (change.kind !== 'io-unknown') mayHave(pin, ...others);
-      if (!wrong || others.length === 0) throw mapChangeFailure(change);
+      this.possiblePins.set(cardId, others);
     }
+    // It has been given a PIN elsewhere, or was never reset.
+    this.possiblePins.delete(cardId);
+    this.journals.clear(cardId);
     throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'default-pin login failed');
   }
 
-  private async requirePresent(): Promise<{ locked: boolean }> {
+  /** The card has its new PIN: only the server is still to be told. */
+  private settle(journal: ResetJournal): void {
+    this.possiblePins.delete(journal.cardId);
+    this.journals.put({ ...journal, cardSn: '', phase: 'new-pin-set' });
+  }
+
+  private async reportNewPin(journal: ResetJournal): Promise<boolean> {
+    if (journal.phase !== 'native-outcome-posted') {
+      await this.postResetOutcome(journal, 'native-success').catch((error: unknown) => {
+        // A refusal, say of a report that comes too late, keeps nobody from telling that the card has its new PIN.
+        if (!(error instanceof F45Error) || error.status >= 500) throw error;
+      });
+    }
+    const { cardId } = journal;
+    const path = '/pin-reset/forced-modify/complete';
+    const reply = await this.post(path, { cardId }, 'F45_FORCED_MODIFY_PENDING');
+    // It may have been reset once more meanwhile.
+    if (this.journals.getByCardId(cardId)?.phase === 'new-pin-set') this.journals.clear(cardId);
+    return reply.fields.forcedModifyPending === false;
+  }
+
+  private async requirePresent(): Promise<{ cardSn: string; locked: boolean }> {
     const info = await this.card.queryCardInfo();
     if (!info) throw new F45Error('F45_CARD_NOT_PRESENT', 0);
     return info;
   }
 
-  private openJournal(cardId: string, lease: Reply): ResetJournal {
+  private openJournal(card: { cardId: string; cardSn: string }, lease: Reply): ResetJournal {
     const createdAt = this.frame.nowMs();
     const journal: ResetJournal = {
       resetOperationId: lease.text('resetOperationId'),
-      cardId,
+      ...card,
       accountDeviceId: this.frame.requireSession().accountDeviceId,
       resetOperationProof: lease.text('resetOperationProof'),
       phase: 'native-call-in-flight',
@@ -257,7 +277,6 @@ export class CardPinResetClient {
     const reply = await this.postResetOutcome(journal, 'native-success');
     const resetOperationState = reply.text('resetOperationState');
     this.journals.put({ ...journal, phase: 'native-outcome-posted' });
-    this.journals.clear(cardId);
     return { cardId, resetOperationState, forcedModifyPending: reply.fields.forcedModifyPending === true };
   }
 

@@ -5,3 +5,4 @@ export {
   F45Error,
   validatePinFormat,
 } from './card-pin-reset-client';
+export type { ResetJournal, ResetJournalStore } from './reset-journal';

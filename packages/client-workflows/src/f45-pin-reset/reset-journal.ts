@@ -1,12 +1,22 @@
 import { CardRecords } from '../frame/card-records';
 
-/** A reset whose outcome the server hasn't heard yet. */
+/** A reset that the server has allowed, from just before the card's call until the server knows how it ended. */
 export interface ResetJournal {
   resetOperationId: string;
   cardId: string;
+  /**
+   * While the card may have the factory PIN: no other may be asked for. Empty from the time that it surely has another.
+   */
+  cardSn: string;
   accountDeviceId: string;
   resetOperationProof: string;
-  phase: 'native-call-in-flight' | 'native-success-before-outcome-post' | 'native-outcome-posted';
+  phase:
+    | 'native-call-in-flight'
+    | 'native-success-before-outcome-post'
+    | 'native-outcome-posted'
+    /** The card may have the new PIN already. */
+    | 'new-pin-in-flight'
+    | 'new-pin-set';
   createdAt: number;
   /** As the server sent it, else in milliseconds since the epoch. */
   expiresAt: unknown;

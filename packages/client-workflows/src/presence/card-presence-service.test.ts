@@ -186,3 +186,25 @@ it.each<[string, string[], string[], string[]]>([
   expect(await read()).toEqual(told);
   expect(await read()).toEqual([]);
 });
+
+it('tells again of several cards when one was away while the other could not be read', async () => {
+  cards('A', 'B');
+  expect(await read()).toEqual(['2 cards']);
+  desk.mute = true;
+  cards('A');
+  expect(await read()).toEqual(['detecting']);
+  cards('A', 'B');
+  expect(await read()).toEqual(['2 cards']);
+});
+
+it('faults a card that reports no serial, without taking it for another', async () => {
+  cards('');
+  expect(await read()).toEqual(['detecting', 'inserted  present-fault', 'fault hardware-fault']);
+  cards('A');
+  expect(await read()).toEqual(['removed  after 1000', 'inserted A present-ready']);
+  cards('');
+  service.requestQuery();
+  expect(await read()).toEqual(['present-ready → present-fault', 'fault hardware-fault']);
+  cards('A');
+  expect(await read()).toEqual(['present-fault → present-ready']);
+});

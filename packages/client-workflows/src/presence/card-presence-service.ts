@@ -59,9 +59,8 @@ export class CardPresenceService {
   private readonly faultWindowMs: number;
   private current: PresenceCard | null = null;
   private insertedAtMs = 0;
-  /** The last word was that there are several cards. */
-  private severalReported = false;
-  private probeOutstanding = false;
+  /** What was told last of cards that haven't answered since. */
+  private lastWord: 'several' | 'detecting' | null = null;
   private commFailSamples = 0;
   private firstCommFailAt = 0;
   private forceQuery = false;
@@ -92,7 +91,8 @@ export class CardPresenceService {
     const read = this.readsBegun;
     // Only a query shows that a fault is over, or which card is left of several.
     const faulted = this.current?.state === 'present-fault';
-    let mustQuery = this.forceQuery || this.severalReported || faulted;
+    const several = this.lastWord === 'several';
+    let mustQuery = this.forceQuery || several || faulted;
 
     if (fastPresenceHeartbeat && port.checkCardPresent && !mustQuery) {
       const present = await this.answerOf(port.checkCardPresent());
@@ -102,7 +102,7 @@ export class CardPresenceService {
       mustQuery = true;
     } else if (fastPresenceHeartbeat) {
       debug?.(
-        `full read: light-check=${!!port.checkCardPresent} several=${this.severalReported} forced=${this.forceQuery} known=${this.current !== null} faulted=${faulted}`,
+        `full read: light-check=${!!port.checkCardPresent} several=${several} forced=${this.forceQuery} known=${this.current !== null} faulted=${faulted}`,
       );
     }
 
@@ -114,7 +114,7 @@ export class CardPresenceService {
 
     this.forceQuery = false;
     if (this.current === null) {
-      this.probeOutstanding = true;
+      this.lastWord = 'detecting';
       this.options.onInsertProbe?.();
     }
     let info: CardInfo;
@@ -150,17 +150,16 @@ export class CardPresenceService {
   }
 
   private onSeveral(read: number, cnt: number): void {
-    if (this.isOutdated(read) || this.severalReported) return;
-    this.severalReported = true;
+    if (this.isOutdated(read) || this.lastWord === 'several') return;
+    this.lastWord = 'several';
     this.options.emit({ type: 'multi-card-detected', cnt });
   }
 
   private onNoCard(read: number): void {
     if (this.isOutdated(read)) return;
     this.commFailSamples = 0;
-    const toldOfUnknownCards = this.probeOutstanding || this.severalReported;
-    this.probeOutstanding = false;
-    this.severalReported = false;
+    const toldOfUnknownCards = this.lastWord !== null;
+    this.lastWord = null;
     if (this.current !== null) {
       this.tellRemoved(this.current);
       this.current = null;
@@ -178,12 +177,11 @@ export class CardPresenceService {
     if (this.isOutdated(read)) return;
     const { emit } = this.options;
     this.commFailSamples = 0;
-    this.probeOutstanding = false;
-    const leftOfSeveral = this.severalReported;
-    this.severalReported = false;
+    const leftOfSeveral = this.lastWord === 'several';
+    this.lastWord = null;
 
     const before = this.current;
-    const card = toPresenceCard(info, this.now());
+    const card = toPresenceCard(info, before, this.now());
     const sameCard = before?.serial === card.serial;
     if (before !== null && !sameCard) {
       this.tellRemoved(before);
@@ -219,16 +217,21 @@ export class CardPresenceService {
     const prev = this.current.state;
     const card: PresenceCard = { ...this.current, state: 'present-fault' };
     this.current = card;
-    this.severalReported = false;
+    this.lastWord = null;
     this.options.emit({ type: 'state-changed', card, prev });
     this.options.emit({ type: 'fault', card, error: 'comm-fail' });
   }
 }
 
-function toPresenceCard({ sn, status, rawCardStatusByte }: CardInfo, now: number): PresenceCard {
+/** A card that reports no serial is faulty, whatever else it says, and still the one that was there. */
+function toPresenceCard(
+  { sn, status, rawCardStatusByte }: CardInfo,
+  before: PresenceCard | null,
+  now: number,
+): PresenceCard {
   return {
-    serial: sn,
-    state: cascadeCardState(rawCardStatusByte),
+    serial: sn || (before?.serial ?? ''),
+    state: sn === '' ? 'present-fault' : cascadeCardState(rawCardStatusByte),
     rawStatusByte: rawCardStatusByte,
     status: {
       fault: status.hardwareFault,

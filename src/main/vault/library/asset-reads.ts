@@ -5,7 +5,8 @@ import { inBatches } from '../../gm/card-batches';
 import { decryptFile, sm3OfFile } from '../../gm/decrypt-file';
 import { type Refusal, refuse } from '../../results';
 import { errorCode } from '../../user-files/file-errors';
-import { exists, placeExclusive, siblingTemp, unlinkIfExists } from '../../user-files/vault-fs';
+import { dropTemporary } from '../../user-files/temporaries';
+import { exists, placeExclusive, siblingTemp } from '../../user-files/vault-fs';
 import type { AssetContentSource, OnChunk } from '../vault-assets-port';
 import {
   type ContentBinding,
@@ -51,13 +52,14 @@ export async function copyContentTo(
     const refusal =
       (await writeCopy(library, asset, temporary, options)) ?? (await placeCopy(temporary, target));
     if (!refusal) return { ok: true, size: asset.content.size };
-    await unlinkIfExists(temporary).catch(() => undefined);
+    await dropTemporary(temporary);
     return refuse(refusal);
   });
 }
 
+/** Never fails. */
 export function removeCopyLeftover(target: string, owner: string): Promise<void> {
-  return unlinkIfExists(copyTemp(target, owner));
+  return dropTemporary(copyTemp(target, owner));
 }
 
 function copyTemp(target: string, owner: string | undefined): string {

@@ -54,6 +54,7 @@ const found = (result: RecoveryVerifyState['result'], running = false): Scene =>
         state={{ access: 'verified', looking: false, running, result }}
         onVerify={nothing}
         onExit={nothing}
+        onEnterOverview={nothing}
       />
     </OnboardShell>
   ),

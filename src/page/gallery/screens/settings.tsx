@@ -5,7 +5,6 @@ import { accountAnswers } from '../../auth/account-answers';
 import { requestSettingsItem } from '../../kit';
 import type { Answers } from '../../runtime/bridge-stand-in';
 import { LossRecoverSection, LossReportSection } from '../../settings/card/loss-flows';
-import { ResetPinSection } from '../../settings/card/reset-pin-flow';
 import { type UnbindCardPhase, UnbindCardSection } from '../../settings/card/unbind-card-section';
 import { SettingsCard } from '../../settings/parts/layout';
 import { SETTINGS_ANSWERS } from '../../settings/sample-settings';
@@ -35,9 +34,6 @@ const SMS = { sending: false, cooldown: 42, onGetCode: nothing };
 function Steps() {
   return (
     <div style={{ maxWidth: 720 }}>
-      <Show name="the new PIN after a reset" column>
-        <ResetPinSection {...STEP} phase="forced" sms={SMS} onReset={nothing} onSetPin={nothing} />
-      </Show>
       <Show name="reporting a loss, and revoking it" column>
         <SettingsCard>
           <LossReportSection {...STEP} phase="confirm" onConfirm={nothing} />
@@ -89,6 +85,7 @@ export const section: Section = {
       'settings.changePin': () => ({ ok: false, reason: 'space-open' }),
     }),
     'pin-forgotten': item('pin', PIN_REQUIRED),
+    'pin-reset': item('pin', card({ kind: 'pin-required', newPinDue: true })),
     'pin-locked': item('pin', card({ kind: 'pin-locked' })),
     computers: item('computers', OPEN),
     'computers-full': item('computers', {

@@ -4,7 +4,6 @@ import { Button } from '../button/button';
 import { Dialog, DialogActions, DialogContent, DialogTitle } from '../dialog/dialog';
 import { PinPadIcon } from '../icons';
 import { OutlineInput } from '../input/outline-input';
-import { useNewPinDue } from '../signals';
 import type { PinDialogView } from './pin-dialog-view';
 import './pin-verify-dialog.css';
 
@@ -27,7 +26,10 @@ export interface PinVerifyDialogProps {
   onSubmit: () => void;
   onBack: () => void;
   onRecheck?: () => void;
-  /** The way to the form for the new PIN, when one is due. */
+  /**
+   * The way to the form for the new PIN, given while one is due. The card has the factory PIN then: any that its owner
+   * entered would cost a try.
+   */
   onSetNewPin?: () => void;
 }
 
@@ -65,8 +67,7 @@ export function PinVerifyDialog({
   const descriptionId = `${titleId}-desc`;
   const formId = `${titleId}-form`;
   const field = useRef<HTMLInputElement>(null);
-  // The card has the factory PIN then: any that its owner enters would cost a try.
-  const newPinDue = useNewPinDue() && view.kind === 'input';
+  const newPinDue = onSetNewPin !== undefined && view.kind === 'input';
   const submitting = view.kind === 'input' && view.submitting === true;
   const error = view.kind === 'input' ? view.error : undefined;
 
@@ -133,7 +134,7 @@ export function PinVerifyDialog({
             {lookup(submitting ? 'pin.verify.submitting' : 'pin.verify.submit')}
           </Button>
         )}
-        {newPinDue && onSetNewPin && (
+        {newPinDue && (
           <Button variant="filled" onClick={onSetNewPin}>
             {lookup('settings.rpin.forced.title')}
           </Button>

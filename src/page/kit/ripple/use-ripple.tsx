@@ -41,6 +41,8 @@ export function useRipple({ center = false, testId = 'ripple' }: RippleOptions =
   useEffect(() => {
     const pending = removals.current;
     return () => {
+      // The key that pressed it may come up later.
+      active.current = [];
       for (const timer of pending) clearTimeout(timer);
       pending.clear();
     };

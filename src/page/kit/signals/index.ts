@@ -18,7 +18,6 @@ const uiSignals = {
   dismissGeneration: 0,
   setupNeed: null as SetupNeed | null,
   dataRecoveryOpen: false,
-  newPinDue: false,
   assetImport: false,
   settingsItem: null as string | null,
   conversationTarget: null as ConversationTarget | null,
@@ -67,20 +66,12 @@ export function autoOpenActivationWizard(): void {
 
 /** For sign-out. */
 export const resetActivationSignals = (): void =>
-  change({ wizardOpen: false, wizardDismissed: false, setupNeed: null, newPinDue: false });
+  change({ wizardOpen: false, wizardDismissed: false, setupNeed: null });
 
 // The data recovery screens; their flag outlasts a sign-out, since they may be asked for before signing in
 
 export const openDataRecovery = (): void => change({ dataRecoveryOpen: true });
 export const closeDataRecovery = (): void => change({ dataRecoveryOpen: false });
-
-/**
- * A reset has given the card the factory PIN, and no other has been set or accepted since. Each old PIN that is tried
- * meanwhile brings the lock nearer. The card's status tells too, from its next look on.
- */
-export function setNewPinDue(due: boolean): void {
-  if (due !== uiSignals.newPinDue) change({ newPinDue: due });
-}
 
 // One-shot requests, left just before navigating to the screen that takes them
 
@@ -100,7 +91,6 @@ const useSignal = <T>(read: () => T): T => useSyncExternalStore(subscribe, read)
 
 export const useActivationWizardOpen = (): boolean => useSignal(() => uiSignals.wizardOpen);
 export const useDataRecoveryOpen = (): boolean => useSignal(() => uiSignals.dataRecoveryOpen);
-export const useNewPinDue = (): boolean => useSignal(() => uiSignals.newPinDue);
 export const useSetupNeed = (): SetupNeed | null => useSignal(() => uiSignals.setupNeed);
 export const useActivationWizardGeneration = (): number => useSignal(() => uiSignals.dismissGeneration);
 

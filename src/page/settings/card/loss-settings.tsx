@@ -10,7 +10,8 @@ import { LossRecover, LossReport } from './loss-flows';
 import { UnbindCardSection } from './unbind-card-section';
 
 const LOSS_QUESTIONS = [
-  { key: 'lost', question: 'settings.loss.q.lost', answer: 'settings.loss.a.lost' },
+  // The card can be reported just below.
+  { key: 'lost', question: 'settings.loss.q.lost', answer: null },
   { key: 'damaged', question: 'settings.loss.q.damaged', answer: 'settings.loss.a.damaged' },
   { key: 'pin', question: 'settings.loss.q.pin', answer: 'settings.loss.a.pin' },
   { key: 'found', question: 'settings.loss.q.found', answer: 'settings.loss.a.found' },
@@ -67,12 +68,11 @@ export function LossSettings() {
       <AdoptLocalDataSection />
       {LOSS_QUESTIONS.map(({ key, question, answer }) => (
         <SettingsSection key={key} titleKey={question} data-testid={`loss-${key}`}>
-          <Note>{lookup(answer)}</Note>
+          {answer && <Note>{lookup(answer)}</Note>}
           {key === 'lost' && <LossReport {...flow('report')} />}
           {key === 'found' && <LossRecover {...flow('recover')} />}
         </SettingsSection>
       ))}
-      <Note data-testid="loss-support">{lookup('settings.loss.support')}</Note>
       <UnbindCardSection phase="unavailable" />
     </SettingsItem>
   );

@@ -1,7 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useEffect } from 'react';
 import type { OwnerProof, PinResetFailure } from '#shared/settings';
-import { Alert, Button, setNewPinDue } from '../../kit';
+import { Alert, Button } from '../../kit';
 import { Actions, Failure, HardwareSection, Note, SettingRow, SettingsForm } from '../parts/layout';
 import { type SmsCodeControl, useAttempt } from '../parts/use-attempt';
 import { useFields } from '../parts/use-fields';
@@ -51,17 +51,7 @@ export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowPro
   });
 
   async function reset(proof: OwnerProof) {
-    if (!(await run(() => settings.resetPin(proof)))) return;
-    setNewPinDue(true);
-    onPhase('forced');
-  }
-
-  async function setPin(pin: string) {
-    // Its error stays in view, also once the card turns out to have been given a PIN elsewhere.
-    onPhase('forced');
-    if (!(await run(() => settings.completeResetPin({ pin })))) return;
-    setNewPinDue(false);
-    onPhase('success');
+    if (await run(() => settings.resetPin(proof))) onPhase('forced');
   }
 
   if (!wasReset && !locked && !active) return null;
@@ -77,12 +67,12 @@ export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowPro
       }}
       onCancel={cancel}
       onReset={reset}
-      onSetPin={setPin}
+      onPhase={onPhase}
     />
   );
 }
 
-export interface ResetPinSectionProps {
+interface ResetPinSectionProps {
   phase: ResetPinPhase;
   busy: boolean;
   error: TextKey | undefined;
@@ -90,10 +80,10 @@ export interface ResetPinSectionProps {
   onStart: () => void;
   onCancel: () => void;
   onReset: (proof: OwnerProof) => void;
-  onSetPin: (pin: string) => void;
+  onPhase: (phase: ResetPinPhase) => void;
 }
 
-export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: ResetPinSectionProps) {
+function ResetPinSection({ phase, onStart, onReset, onPhase, ...step }: ResetPinSectionProps) {
   return (
     <HardwareSection
       titleKey={phase === 'forced' ? 'settings.rpin.forced.title' : 'settings.rpin.title'}
@@ -127,9 +117,7 @@ export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: 
           onSubmit={onReset}
         />
       )}
-      {phase === 'forced' && (
-        <NewPinForm busy={step.busy} error={step.error} onSetPin={onSetPin} onStart={onStart} />
-      )}
+      {phase === 'forced' && <NewPinForm onPhase={onPhase} onStart={onStart} />}
       {phase === 'success' && (
         <Alert severity="success" data-testid="rpin-success">
           {lookup('settings.rpin.success')}
@@ -139,17 +127,21 @@ export function ResetPinSection({ phase, onStart, onReset, onSetPin, ...step }: 
   );
 }
 
-function NewPinForm({
-  busy,
-  error,
-  onSetPin,
-  onStart,
-}: Pick<ResetPinSectionProps, 'busy' | 'error' | 'onSetPin' | 'onStart'>) {
+/** Without `onStart` it offers no other reset where a new PIN can't be set any more. */
+export function NewPinForm({ onPhase, onStart }: Partial<Pick<ResetPinSectionProps, 'onPhase' | 'onStart'>>) {
+  const { busy, error, run } = useAttempt(RESET_PIN_ERROR_KEYS);
   const { values, field, accepts } = useFields(['next', 'confirm']);
+
+  async function submit() {
+    if (!accepts(validateForcedPin(values.next, values.confirm))) return;
+    // The error stays in view, also once the card turns out to have been given a PIN elsewhere.
+    onPhase?.('forced');
+    const pin = values.next;
+    if (await run(() => cvlClient.settings.completeResetPin({ pin }))) onPhase?.('success');
+  }
+
   return (
-    <SettingsForm
-      onSubmit={() => accepts(validateForcedPin(values.next, values.confirm)) && onSetPin(values.next)}
-    >
+    <SettingsForm onSubmit={submit}>
       <Alert severity="warning">{lookup('settings.rpin.forced.body')}</Alert>
       <CardPinInput {...field('next')} labelKey="settings.pin.field.new" testId="rpin-next" />
       <CardPinInput {...field('confirm')} labelKey="settings.pin.field.confirm" testId="rpin-confirm" />
@@ -158,7 +150,7 @@ function NewPinForm({
         <Button type="submit" variant="filled" loading={busy} data-testid="rpin-set">
           {lookup('settings.rpin.forced.submit')}
         </Button>
-        {error && NEEDS_RESET.includes(error) && (
+        {onStart && error && NEEDS_RESET.includes(error) && (
           <Button onClick={onStart} data-testid="rpin-again">
             {lookup('settings.rpin.start')}
           </Button>
