@@ -65,6 +65,7 @@ const EVENTS: Record<string, (life: Life) => unknown> = {
     life.client.card.fault(life.told({ fn: life.oneOf(DRIVER_FUNCTIONS), call: 1, how }));
   },
   'the card is lost or locked': (life) => life.oneOf([life.lockPin, life.reportLost]).call(life),
+  'the PIN is forgotten': (life) => life.forgetPin(),
   'the post comes': (life) => life.deliver(),
   'the network goes or comes back': ({ client: { server } }) =>
     server.world.store.isOpen ? server.stop() : server.start(),
@@ -121,6 +122,7 @@ class Life {
   private draws = 0;
   private closedDialogs = 0;
   private isLocked = false;
+  private forgottenPin: string | null = null;
   private hasFiles = false;
   private readonly isUnlucky;
   private readonly desk;
@@ -196,6 +198,11 @@ class Life {
     this.isLocked = true;
   }
 
+  /** For as long as the card has it. */
+  forgetPin(): void {
+    this.forgottenPin = this.desk.read().cards[this.rightCard]!.pin;
+  }
+
   reportLost(): void {
     const { cards, store } = this.client.server.world;
     const card = cards.inService(this.userId);
@@ -234,6 +241,7 @@ class Life {
     const { serial, pin } = cards[inserted[0]?.card ?? 'own']!;
     const [one, two] = ['1', '2'].map((first) => first + serial.slice(-7)) as [string, string];
     if (/新|确认/.test(label)) return pin === one ? two : one;
+    if (pin === this.forgottenPin) return '';
     return pin === FACTORY_PIN ? one : pin;
   }
 
@@ -345,7 +353,10 @@ class Life {
       if (drive && this.hasFiles && !existsSync(join(drive, FILE)))
         throw new Error('the drive has lost its file');
       if (drive && text.includes(this.hasFiles ? FILE : '还没有资料')) return;
-      this.wants(drive ? 'the vault' : 'the drive');
+      // Only a computer that is set up for the card can have it reset.
+      if (status.kind === 'needs-setup') this.forgottenPin = null;
+      const needsReset = status.kind === 'pin-required' && this.pinFor('PIN') === '';
+      this.wants(drive ? 'the vault' : needsReset ? 'a forgotten PIN' : 'the drive');
       await this.press();
       this.checkTries();
     }
