@@ -1,10 +1,12 @@
 import { FACTORY_PIN } from '@corvel/card-defaults';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { PinResetResult } from '#shared/settings';
 import { type Server, startServer } from '../client/server';
 import { newAccount, Owner, PASSWORD, PIN } from './owner';
 
 const NEW_PIN = '97531864';
 const WRONG_PIN = '00000000';
+const COMM_FAIL = 17;
 const DEVICE_ERROR = 18;
 const OK = { ok: true };
 const refused = (reason: string, more = {}) => ({ ok: false, reason, ...more });
@@ -128,7 +130,12 @@ describe('a forgotten PIN', () => {
     const reports = () => server.log().filter(({ path }) => path.endsWith('/forced-modify/complete')).length;
     const lost = reports();
     owner.restart();
-    await owner.host.inspect();
+    for (const phone of [await newAccount(server), owner.phone]) {
+      await owner.account.logout();
+      await owner.signIn(phone);
+      await owner.host.inspect();
+    }
+    // By its owner alone.
     await expect.poll(reports).toBe(lost + 1);
 
     await resetAndRestart();
@@ -136,6 +143,24 @@ describe('a forgotten PIN', () => {
     owner.card.putIntoService(PIN);
     expect(await owner.host.completeResetPin(NEW_PIN)).toEqual(refused('failed'));
     expect([isNewPinDue(), owner.onCard.tries]).toEqual([false, 5]);
+  });
+
+  it('stays as it is, with all its tries, when the card fails before it is reset', async () => {
+    const failures: PinResetResult[] = [];
+    for (let call = 1; ; call++) {
+      const owner = await Owner.inService(server);
+      await owner.host.resetPinSms();
+      owner.driver.spoil({ call, how: COMM_FAIL });
+      const result = await owner.host.resetPin(server.smsCode(owner.phone)!, PASSWORD);
+      if (owner.driver.calls.at(-1) === 'QCRDResetPin') {
+        if (result.ok) continue;
+        expect(result).toEqual(refused('unknown'));
+        break;
+      }
+      failures.push(result);
+      expect([owner.onCard.pin, owner.host.newPinDue(owner.serial)], `call ${call}`).toEqual([PIN, false]);
+    }
+    expect(failures.length).toBeGreaterThan(3);
   });
 
   it('is replaced by setup too, which asks for no PIN that the card has no more', async () => {

@@ -113,6 +113,10 @@ it('confirms an activation after a restart, when the card has its key and the se
   expect(await owner.host.activate()).toEqual(UNKNOWN);
   owner.restart();
   await owner.enterPin();
+  // A gateway's word.
+  server.fault({ path: '/card-activations/*/confirm', how: { status: 404 } });
+  expect(await owner.host.activate()).toMatchObject({ ok: false });
+  await owner.enterPin();
   expect(await owner.host.activate()).toEqual({ ok: true });
   await owner.expectInService();
 });

@@ -79,6 +79,27 @@ describe('building', () => {
     expect([run.precheck(), await run.build()]).toEqual([{ kind: 'too-small' }, { kind: 'space-too-small' }]);
   });
 
+  it.each([1, 12])(
+    'keeps a space whose records cannot be read for a moment: %s reads',
+    async (unread) => {
+      await buildAndClose();
+      for (let at = 1; ; at++) {
+        run = await pc.start();
+        let reads = 0;
+        run.onStep = (step) => {
+          if (step.startsWith('read') && ++reads >= at && reads < at + unread) throw new Error('EBUSY');
+        };
+        await run.build();
+        run.onStep = () => undefined;
+        await run.lifecycle.onRemoved();
+        expect([await run.open(), read()], `read ${at}`).toEqual(['restored', 'kept']);
+        await run.lifecycle.onRemoved();
+        if (reads < at) return expect(at).toBeGreaterThan(20);
+      }
+    },
+    60_000,
+  );
+
   it('proposes a space that has grown with the size of its file', async () => {
     await buildAndClose();
     await run.lifecycle.expandSpaceFile(pc.serial, BigInt(60 * GIB));
@@ -175,20 +196,23 @@ describe('a space file that the registry does not vouch for', () => {
     expect(run.steps.filter((step) => /Volume|write|remove/.test(step))).toEqual([]);
   });
 
-  it('is taken in from the earlier layout with its records', async () => {
+  it('is taken in from the earlier layout with its records, once no other program holds any', async () => {
     await buildAndClose();
-    for (const name of readdirSync(pc.folder)) renameSync(join(pc.folder, name), join(pc.disk, name));
-    rmSync(pc.folder, { recursive: true });
-    run = await pc.start();
-    // A program that holds the file for a moment only puts it off.
-    run.onStep = (step) => {
-      if (step === 'rename') throw new Error('EBUSY');
-    };
-    expect(run.lifecycle.hasUnregisteredSpaceFile(pc.serial)).toBe(true);
-    run.onStep = () => undefined;
-    expect(run.lifecycle.hasSpace(pc.serial)).toBe(true);
-    expect(await run.open()).toBe('restored');
-    expect([read(), readdirSync(pc.disk)]).toEqual(['kept', ['space']]);
+    for (let at = 1; ; at++) {
+      for (const name of readdirSync(pc.folder)) renameSync(join(pc.folder, name), join(pc.disk, name));
+      rmSync(pc.folder, { recursive: true });
+      run = await pc.start();
+      let steps = 0;
+      run.onStep = (step) => {
+        if (/^(?:rename|read registry.full)/.test(step) && ++steps >= at) throw new Error('EBUSY');
+      };
+      run.lifecycle.hasSpace(pc.serial);
+      run.onStep = () => undefined;
+      expect(run.lifecycle.hasSpace(pc.serial), `step ${at}`).toBe(true);
+      expect([await run.open(), read(), readdirSync(pc.disk)]).toEqual(['restored', 'kept', ['space']]);
+      await run.lifecycle.onRemoved();
+      if (steps < at) return expect(at).toBeGreaterThan(6);
+    }
   });
 });
 

@@ -143,9 +143,11 @@ export class PersistentPinResetStore extends SealedCardRecords<ResetJournal> imp
     return [...this.entries.values()].find((entry) => entry.cardSn === cardSn)?.cardId ?? null;
   }
 
-  /** Cards that have their new PIN, though the service may not have heard of it. */
-  untold(): string[] {
-    return [...this.entries.values()].filter(({ cardSn }) => cardSn === '').map(({ cardId }) => cardId);
+  /** That account's cards that have their new PIN, though the service may not have heard of it. */
+  untold(accountDeviceId: string | undefined): string[] {
+    return [...this.entries.values()]
+      .filter((entry) => entry.cardSn === '' && entry.accountDeviceId === accountDeviceId)
+      .map(({ cardId }) => cardId);
   }
 }
 

@@ -115,7 +115,7 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
 
   return {
     inspect() {
-      for (const cardId of pinResets.untold())
+      for (const cardId of pinResets.untold(session()?.accountDeviceId))
         pinReset.resumePendingResetOperation(cardId).catch((error) => log.warn('[settings] not told', error));
       return setup.inspect();
     },

@@ -180,6 +180,21 @@ it('goes on when only the answer to the enlargement was lost', async () => {
   expect(await tasks.wait(await submit())).toMatchObject({ status: 'completed' });
 });
 
+it('keeps the drive from others although an earlier growth, cancelled while it waited, ends meanwhile', async () => {
+  const held: Array<() => void> = [];
+  const hold = () => new Promise<void>((release) => held.push(release));
+  deps.canReopen = vi.fn(async () => true).mockImplementationOnce(() => hold().then(() => true));
+  const first = await submit();
+  await vi.waitUntil(() => held.length === 1);
+  await tasks.control(first, 'cancel');
+  deps.expandSpaceFile = hold;
+  void submit();
+  await vi.waitUntil(() => held.length === 2);
+  held[0]!();
+  expect(await tasks.wait(first)).toMatchObject({ status: 'cancelled' });
+  expect(space.isUnderMaintenance).toBe(true);
+});
+
 it('waits for the jobs that use the drive, and can be cancelled meanwhile', async () => {
   deps.spaceBusy = vi.fn(() => true);
   const id = await submit();

@@ -132,7 +132,7 @@ export class SpaceCapacityService {
 
   executor(): TaskExecutor<SpaceGrowIntent, Checkpoint> {
     return executorOf<SpaceGrowIntent, Checkpoint>('space-grow', {
-      run: (job) => this.grow(job).finally(this.deps.endMaintenance),
+      run: (job) => this.grow(job),
       checkResult: async ({ intent }) =>
         (await this.hasGrown(intent)) && hasReached(this.totalOfOpenDrive(), intent.targetBytes)
           ? 'completed'
@@ -150,10 +150,13 @@ export class SpaceCapacityService {
     if (this.isRemoved(job)) return REMOVED;
     const size = await this.sizeOf(fileName);
     if (size === null) return needsAction('tasks.reason.failed');
-    if (job.checkpoint === null && size < targetBytes) {
-      const stopped = (await this.close(job, size)) ?? (await this.expand(job));
-      if (stopped) return stopped;
-    }
+    if (job.checkpoint !== null || size >= targetBytes) return this.extend(job);
+    const enlarge = async () => (await this.expand(job)) ?? this.extend(job);
+    return (await this.close(job, size)) ?? enlarge().finally(this.deps.endMaintenance);
+  }
+
+  private async extend(job: Growth): Promise<TaskOutcome> {
+    const { targetBytes } = job.intent;
     if (this.isRemoved(job)) return REMOVED;
 
     let drive = this.certainDrive();

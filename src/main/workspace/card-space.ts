@@ -23,6 +23,10 @@ import {
 /** Names two cards, `from` and `to`. It counts only in the folder of the second, where one rename has brought it. */
 const HANDOVER_FILE = 'handover.json';
 
+/** Whether the driver is known to have formatted it: nothing was ever put into one that it hasn't. */
+export const isFormatted = ({ state }: PartitionMeta): boolean =>
+  state !== 'unformatted' && state !== 'format-uncertain';
+
 /** One card's folder in the space area, with its records. */
 export class CardSpace {
   readonly client: WorkspaceLifecycleClient;
@@ -74,11 +78,10 @@ export class CardSpace {
     return this.partitions().find(({ cardSerial }) => cardSerial === this.serial);
   }
 
-  /** The same, once the driver is known to have formatted it: nothing was ever put into one that it hasn't. */
+  /** The same, once it is formatted. */
   space(): PartitionMeta | undefined {
     const partition = this.registered();
-    const isEmpty = partition?.state === 'unformatted' || partition?.state === 'format-uncertain';
-    return isEmpty ? undefined : partition;
+    return partition && isFormatted(partition) ? partition : undefined;
   }
 
   /** With its files, once it is dismounted. Throws unless it is gone; `tell` hears the outcome before that. */

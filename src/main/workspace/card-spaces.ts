@@ -1,7 +1,7 @@
 import { spaceFileName, type WorkspaceClientDeps } from '@corvel/client-workflows';
 import { windowsPath } from '@corvel/windows-files';
 import { cardFolder } from '../card-scope';
-import { CardSpace } from './card-space';
+import { CardSpace, isFormatted } from './card-space';
 import { migrateLegacyFlat, stripColon } from './layout';
 import { FsRegistryStore, namesIn, type WorkspaceFiles } from './stores';
 
@@ -36,9 +36,9 @@ export class CardSpaces {
    * nothing is ever built or mounted. Null: nothing that anybody could have put a file into.
    */
   holdingOf(serial: string): 'space' | 'unregistered' | null {
-    const space = this.forCard(serial);
-    if (space.space()) return 'space';
-    return this.hasSpaceFile(serial) && !space.registered() ? 'unregistered' : null;
+    const registered = this.forCard(serial).registered();
+    if (registered) return isFormatted(registered) ? 'space' : null;
+    return this.hasSpaceFile(serial) ? 'unregistered' : null;
   }
 
   /** The letters in every card's full copy, whatever its other copies say. */

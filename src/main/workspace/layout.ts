@@ -53,7 +53,7 @@ export function selectFreeDriveLetter(preferred: string, isOccupied: (letter: st
 
 /**
  * Earlier versions kept one card's files directly in the installation folder. Makes the card's own folder only to move
- * them there. Gives false when something couldn't be moved; never fails.
+ * them there. Gives false when something couldn't be read or moved; never fails.
  */
 export function migrateLegacyFlat(
   serial: string,
@@ -63,11 +63,15 @@ export function migrateLegacyFlat(
   try {
     if (files.existsSync(windowsPath.join(scopeDir, registryFileName('full')))) return true;
     const flat = new FsRegistryStore(installDir, files).read('full');
-    if (!flat.ok && flat.reason === 'corrupt')
+    if (!flat.ok && flat.reason === 'corrupt') {
       log('[migrate] the registry of the earlier layout is unreadable');
+      return false;
+    }
     if (!flat.ok || flat.copy.cardSerial !== serial) return true;
     const spaceFile = spaceFileName(serial);
-    const moves = [spaceFile, metaSidecarPathOf(spaceFile), ...REGISTRY_KINDS.map(registryFileName)]
+    // The full copy last: once it is there, nothing more is looked for.
+    const registry = REGISTRY_KINDS.map(registryFileName).toReversed();
+    const moves = [spaceFile, metaSidecarPathOf(spaceFile), ...registry]
       .map((name) => ({ from: windowsPath.join(installDir, name), to: windowsPath.join(scopeDir, name) }))
       .filter(({ from, to }) => files.existsSync(from) && !files.existsSync(to));
     files.mkdirSync(scopeDir);

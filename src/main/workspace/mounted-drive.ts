@@ -190,9 +190,11 @@ export class MountedDrive {
   }
 
   /** The same as `closeUnlessInUse`, for who opens it again. Until then, or `endMaintenance`, it counts as standing. */
-  closeForMaintenance(letter: string): Promise<MaintenanceClose> {
+  async closeForMaintenance(letter: string): Promise<MaintenanceClose> {
     this.withheld = letter;
-    return this.closeUnlessInUse(letter);
+    const outcome = await this.closeUnlessInUse(letter);
+    if (outcome !== 'closed') this.endMaintenance();
+    return outcome;
   }
 
   endMaintenance(): void {

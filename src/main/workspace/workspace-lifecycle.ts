@@ -12,7 +12,7 @@ import { describeFault } from '@corvel/log';
 import type { SpaceProposal } from '#shared/activation';
 import { normalizeDrive } from '#shared/space';
 import { GIB, MIB } from '#shared/storage-sizes';
-import type { CardSpace } from './card-space';
+import { type CardSpace, isFormatted } from './card-space';
 import { CardSpaces } from './card-spaces';
 import {
   classifyMountedVolume,
@@ -312,8 +312,13 @@ export class WorkspaceLifecycle {
     target: SpaceProposal | undefined,
   ): Promise<PartitionBuildResult | 'too-small' | null> {
     const { client, serial: cardSerial } = space;
+    // Read once: a second look that fails would make a space that is in use an empty one.
     const registered = space.registered();
-    if (registered && !space.space()) {
+    if (registered && isFormatted(registered)) {
+      const mounted = this.drive.usable() === opening.letter;
+      return { partition: registered, built: false, mounted, state: registered.state };
+    }
+    if (registered) {
       try {
         this.delete(space, registered, '[delete] never formatted');
       } catch (error) {
@@ -321,9 +326,6 @@ export class WorkspaceLifecycle {
         this.deps.log(`build refused: what the last one has left can't be removed · ${describeFault(error)}`);
         return null;
       }
-    } else if (registered) {
-      const existing = await client.onActivationSuccess({ cardSerial });
-      return existing && { ...existing, mounted: this.drive.usable() === opening.letter };
     }
 
     const size = this.sizeOfNewSpace(target);

@@ -100,8 +100,8 @@ export class CardAdapterF45Port {
     } catch (error) {
       const { code, details } = cardError(error);
       if (code === 'CARD_LOCKED') return { kind: 'failed', reason: 'locked-reset-unsupported' };
-      const unknown = details?.stateUnknown || code === 'COMM_FAIL' || code === 'ADAPTER_TIMEOUT';
-      return unknown ? { kind: 'unknown' } : { kind: 'failed', reason: 'challenge-failed' };
+      // Without that mark it failed at a read before the reset.
+      return details?.stateUnknown ? { kind: 'unknown' } : { kind: 'failed', reason: 'challenge-failed' };
     }
   }
 }

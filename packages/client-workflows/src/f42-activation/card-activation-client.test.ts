@@ -108,24 +108,24 @@ it.each([
 });
 
 it.each([
-  [START, NO_ANSWER, 'over'],
-  [CONFIRM, refusal(409, 'F42_TXN_CLOSED'), 'over'],
-  [CONFIRM, refusal(404), 'over'],
-  [CONFIRM, NO_ANSWER, 'kept'],
-  [CONFIRM, refusal(503), 'kept'],
-  [CONFIRM, refusal(429), 'kept'],
-  [CONFIRM, refusal(401, 'F40_SESSION_EXPIRED'), 'kept'],
-  [CONFIRM, refusal(403, 'F43_LOST_CARD_OP_FORBIDDEN'), 'kept'],
+  [START, NO_ANSWER, null],
+  [CONFIRM, refusal(409, 'F42_TXN_CLOSED'), null],
+  [CONFIRM, refusal(404), null],
+  [CONFIRM, NO_ANSWER, 'failed'],
+  [CONFIRM, refusal(503), 'failed'],
+  [CONFIRM, refusal(429), 'failed'],
+  [CONFIRM, refusal(401, 'F40_SESSION_EXPIRED'), 'failed'],
+  [CONFIRM, refusal(403, 'F43_LOST_CARD_OP_FORBIDDEN'), 'failed'],
 ])(
-  'takes no activation up for good that another computer has overtaken: %s, %j: %s',
-  async (at, told, then) => {
+  'is not held up by an activation that another computer has overtaken, nor forgets it: %s, %j: %s',
+  async (at, told, outcome) => {
     const { client, card, script, info, intent } = setUp();
     card.importKey.mockRejectedValue(new Error('no answer'));
     script[at] = told;
     await expect(client.activateCard('card')).rejects.toThrow();
     info.bit2 = true;
     const resumed = await client.resumeActivation('card').catch(() => 'failed');
-    expect([resumed, intent()?.cardId]).toEqual(then === 'over' ? [null, undefined] : ['failed', 'card']);
+    expect([resumed, intent()?.cardId]).toEqual([outcome, 'card']);
   },
 );
 

@@ -89,19 +89,17 @@ export class CardActivationClient {
 
   /**
    * Goes on from what card and server say has happened. Null when there is nothing to go on with: none was begun, or
-   * the card has its key from another computer and this activation will never be confirmed.
+   * the server refuses to confirm it, as when another computer has given the card its key since.
    */
   async resumeActivation(cardId: string): Promise<ActivationOutcome | null> {
     const intent = this.intents.getByCardId(cardId);
     if (!intent) return null;
     const { bit2: activated } = await this.requireCardInfo('card status unavailable for reconcile');
-    try {
-      return await this.reconcile(intent, activated);
-    } catch (error) {
-      if (!activated || !isFinalRefusal(error)) throw error;
-      this.intents.clear(cardId);
-      return null;
-    }
+    return this.reconcile(intent, activated).catch((error: unknown) => {
+      // The intent stays: should that have been a gateway's word, nothing else could ever confirm the card's key.
+      if (activated && isFinalRefusal(error)) return null;
+      throw error;
+    });
   }
 
   private async reconcile(intent: ActivationIntent, activated: boolean): Promise<ActivationOutcome> {

@@ -114,6 +114,17 @@ it('records a reset before the card is asked for it, and forgets only one that s
   expect(isDue()).toBe(false);
 });
 
+it('offers the factory PIN after a reset without an answer, and none from before it', async () => {
+  const { client, card, state, reset } = setUp();
+  await reset();
+  card.changePin.mockResolvedValueOnce({ kind: 'io-unknown' });
+  await expect(client.completeForcedModify('card', FIRST)).rejects.toThrow();
+  card.resetPin.mockResolvedValueOnce({ kind: 'unknown' });
+  await expect(reset()).rejects.toThrow();
+  await client.completeForcedModify('card', SECOND);
+  expect(state).toMatchObject({ pin: SECOND, wrongTries: 0 });
+});
+
 it('offers the factory PIN once to a card that has another, until the next reset', async () => {
   const { client, state, reset } = setUp();
   await reset();

@@ -20,7 +20,12 @@ export class F02aError extends Error {
   override readonly name = 'F02aError';
 
   constructor(
-    readonly code: 'INSTALL_DIR_MISSING' | 'NAME_INVALID' | 'DRIVER_VERSION_MISMATCH' | 'BUILD_ROLLED_BACK',
+    readonly code:
+      | 'INSTALL_DIR_MISSING'
+      | 'NAME_INVALID'
+      | 'REGISTRY_UNREADABLE'
+      | 'DRIVER_VERSION_MISMATCH'
+      | 'BUILD_ROLLED_BACK',
     message: string = code,
   ) {
     super(message);

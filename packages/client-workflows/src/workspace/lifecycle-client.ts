@@ -74,7 +74,7 @@ export class WorkspaceLifecycleClient {
     this.now = deps.now ?? Date.now;
   }
 
-  /** Doesn't look for a space file that the registry has lost: the caller must refuse to build over one. */
+  /** Never over a space file while the registry can't tell what it is. */
   async createFirstWorkspace(input: FirstWorkspaceInput): Promise<PartitionBuildResult> {
     const name = (input.name ?? DEFAULT_NAME).trim();
     if (name.length < 1 || name.length > LONGEST_NAME)
@@ -89,7 +89,10 @@ export class WorkspaceLifecycleClient {
     }
 
     const { index, sets } = this.allocate(full?.indexSets ?? emptyIndexSets());
-    const partition = this.withSidecar(this.newPartition(input, name, index));
+    const planned = this.newPartition(input, name, index);
+    if (full === null && this.deps.probe?.volumeFileExists(planned.lpFileName))
+      throw new F02aError('REGISTRY_UNREADABLE', 'a space file lies here that no registry vouches for');
+    const partition = this.withSidecar(planned);
     this.record(partition, sets);
     this.deps.audit?.({ type: 'created', partitionId: partition.partitionId, nDeviceIndex: index });
 
