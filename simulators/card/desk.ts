@@ -21,6 +21,8 @@ export interface Card {
   pin: string;
   /** PIN tries left; the PIN is locked at 0. */
   tries: number;
+  /** The wrong PINs, each of which has cost a try. */
+  refusedPins?: string[];
   activated: boolean;
   /** From the key that its activation brought, which a replacement card gets too: volumes are encrypted for it. */
   volumes?: KeyPair;

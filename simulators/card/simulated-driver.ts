@@ -23,8 +23,9 @@ const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 const bytesOf = (hex: string) => new Uint8Array(Buffer.from(hex, 'hex'));
 
 /** A wrong PIN costs a try; the last one locks the card and ends its login. */
-function wrongPin(card: Card, insertion: Insertion): Failure {
+function wrongPin(card: Card, insertion: Insertion, pin: string): Failure {
   card.tries -= 1;
+  card.refusedPins = [...(card.refusedPins ?? []), pin];
   if (card.tries === 0) insertion.login = null;
   return pinRefusal(STATUS.verifyPinFail, card);
 }
@@ -167,7 +168,7 @@ export function simulatedDriver(desk: Revisions<Desk>, compute: Compute): Driver
         const bound = card.computers.includes(computer);
         if (insertion.login) return refuse(bound ? STATUS.cardHasLogin : STATUS.hasLoginButNotBind);
         if (card.tries === 0) return pinRefusal(STATUS.cardLocked, card);
-        if (pin !== card.pin) return wrongPin(card, insertion);
+        if (pin !== card.pin) return wrongPin(card, insertion, pin);
         card.tries = PIN_TRIES;
         insertion.login = { bound };
         return bound ? done : refuse(STATUS.hasLoginButNotBind);
@@ -184,7 +185,7 @@ export function simulatedDriver(desk: Revisions<Desk>, compute: Compute): Driver
         if (card.tries === 0) return pinRefusal(STATUS.cardLocked, card);
         if (!insertion.login) return refuse(STATUS.cardNotLogin);
         if (!PIN.test(newPin)) return refuse(STATUS.invalidParam);
-        if (oldPin !== card.pin) return wrongPin(card, insertion);
+        if (oldPin !== card.pin) return wrongPin(card, insertion, oldPin);
         card.pin = newPin;
         card.tries = PIN_TRIES;
         return done;
