@@ -79,7 +79,7 @@ const EVENTS: Record<string, (life: Life) => unknown> = {
   },
   quit: ({ client }) => client.restart(),
   asleep: (life) => life.sleep(),
-  'the page loads again': ({ client }) => client.page.evaluate('setTimeout(() => location.reload())'),
+  'the page loads again': ({ client }) => client.page.reload(),
 };
 
 /** Runs in the page: what its front layer says, and what can be pressed and filled in there. */
