@@ -29,12 +29,13 @@ const ANSWERS: Answers = {
   'space.verifyPin': () => ({ ok: true }),
 };
 
-const entered = (entry: NonNullable<Answers['recovery.entry']>): Scene => ({
-  answers: { ...ANSWERS, 'recovery.entry': entry },
+const entered = (entry: NonNullable<Answers['recovery.entry']>, answers: Answers = {}): Scene => ({
+  answers: { ...ANSWERS, 'recovery.entry': entry, ...answers },
   prepare: openDataRecovery,
 });
 
-const verifying = (access: RecoveryCardAccess) => entered(() => ({ state: 'verify', access }));
+const verifying = (access: RecoveryCardAccess, answers?: Answers) =>
+  entered(() => ({ state: 'verify', access }), answers);
 
 function Applying({ at }: { at: DataRecoveryStep }) {
   const application = { ...useApplication(cvlClient.recovery), at, problemType: 'lost' as const };
@@ -72,6 +73,9 @@ export const section: Section = {
     unknown: applying({ step: 'result', result: { kind: 'unknown' } }),
     'verify-no-card': verifying('blocked'),
     'verify-pin': verifying('pin-required'),
+    'verify-new-pin': verifying('pin-required', {
+      'space.status': () => ({ kind: 'pin-required', newPinDue: true }),
+    }),
     'verify-running': found(null, true),
     'verify-incomplete': found({
       state: 'incomplete',
