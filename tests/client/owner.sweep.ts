@@ -355,8 +355,8 @@ class Life {
       if (drive && text.includes(this.hasFiles ? FILE : '还没有资料')) return;
       // Only a computer that is set up for the card can have it reset.
       if (status.kind === 'needs-setup') this.forgottenPin = null;
-      const needsReset = status.kind === 'pin-required' && this.pinFor('PIN') === '';
-      this.wants(drive ? 'the vault' : needsReset ? 'a forgotten PIN' : 'the drive');
+      const hasPin = status.kind !== 'pin-required' || (!status.newPinDue && this.pinFor('PIN') !== '');
+      this.wants(drive ? 'the vault' : hasPin ? 'the drive' : 'a forgotten PIN');
       await this.press();
       this.checkTries();
     }
