@@ -240,7 +240,10 @@ class Life {
     const { cards, inserted } = this.desk.read();
     const { serial, pin } = cards[inserted[0]?.card ?? 'own']!;
     const [one, two] = ['1', '2'].map((first) => first + serial.slice(-7)) as [string, string];
-    if (/新|确认/.test(label)) return pin === one ? two : one;
+    if (/新|确认/.test(label)) {
+      this.forgottenPin = null;
+      return pin === one ? two : one;
+    }
     if (pin === this.forgottenPin) return '';
     return pin === FACTORY_PIN ? one : pin;
   }
@@ -292,6 +295,12 @@ class Life {
       .locator(chosen.selector)
       .click({ timeout: HANDS_MS })
       .catch(() => this.moves.push('the button went away'));
+    if (chosen.label !== '设置并完成') return;
+    // Whether a card has its new PIN after no answer, only a try can tell.
+    await this.screen();
+    this.desk.change(({ cards }) => {
+      for (const card of Object.values(cards)) card.refusedPins = [];
+    });
   }
 
   private wants(wish: keyof typeof WISHES): void {
