@@ -11,6 +11,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { FACTORY_PIN } from '@corvel/card-defaults';
+import type { Dialog } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { GIB } from '#shared/storage-sizes';
 import { type Card, type CardName, openDesk, plugIn, pullOut } from '../../simulators/card/desk';
@@ -79,7 +80,13 @@ const EVENTS: Record<string, (life: Life) => unknown> = {
   },
   quit: ({ client }) => client.restart(),
   asleep: (life) => life.sleep(),
-  'the page loads again': ({ client }) => client.page.reload(),
+  'the page loads again': async ({ client: { page } }) => {
+    // With the drive open the browser asks first.
+    const agree = (question: Dialog) => question.accept();
+    page.on('dialog', agree);
+    await page.reload();
+    page.off('dialog', agree);
+  },
 };
 
 /** Runs in the page: what its front layer says, and what can be pressed and filled in there. */
