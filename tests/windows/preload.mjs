@@ -1,18 +1,13 @@
 // Runs before each program on the test's Windows computer: passes by what Wine gets wrong, and stands in for what it
 // doesn't have.
 import childProcess from 'node:child_process';
-import { register, syncBuiltinESMExports } from 'node:module';
+import { syncBuiltinESMExports } from 'node:module';
 import { Socket } from 'node:net';
 import { basename } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 // The client was built on Linux: the tools for it are installed for that system alone.
-if (basename(process.argv[1] ?? '') === 'start.mjs') {
-  const hook = `export const resolve = (name, context, next) => name === './build.mjs'
-    ? { url: 'data:text/javascript,export const build = () => false', shortCircuit: true }
-    : next(name, context);`;
-  register(`data:text/javascript,${encodeURIComponent(hook)}`);
-}
+if (basename(process.argv[1] ?? '') === 'build.mjs') process.exit();
 
 // Wine refuses to connect a socket that has a keep-alive time.
 Socket.prototype.setKeepAlive = function () {
