@@ -84,6 +84,10 @@ export function newComputer(diskBytes = 100 * GIB) {
       installDir: INSTALL_DIR,
       files: {
         ...workspaceFiles,
+        readdirSync: (path) => {
+          void step(`list ${nameOf(path)}`);
+          return workspaceFiles.readdirSync(path);
+        },
         read: (path) => {
           void step(`read ${nameOf(path)}`);
           return workspaceFiles.read(path);

@@ -3,7 +3,7 @@ import { windowsPath } from '@corvel/windows-files';
 import { cardFolder } from '../card-scope';
 import { CardSpace, isFormatted } from './card-space';
 import { migrateLegacyFlat, stripColon } from './layout';
-import { FsRegistryStore, namesIn, type WorkspaceFiles } from './stores';
+import { FsRegistryStore, fileExists, hasName, namesIn, type WorkspaceFiles } from './stores';
 
 export interface CardSpacesDeps {
   installDir: string;
@@ -41,22 +41,27 @@ export class CardSpaces {
     return this.hasSpaceFile(serial) ? 'unregistered' : null;
   }
 
-  /** The letters in every card's full copy, whatever its other copies say. */
+  /** The letters in every card's full copy, whatever its other copies say. Never fails: a drive must be closed. */
   registeredLetters(): string[] {
     const { installDir, files } = this.deps;
     const area = windowsPath.join(installDir, 'space');
-    return namesIn(area, files).flatMap((name) => {
+    const lettersOf = (name: string) => {
       const read = new FsRegistryStore(windowsPath.join(area, name), files).read('full');
       if (!read.ok || read.copy.kind !== 'full') return [];
       return read.copy.partitions.map(({ driveLetter }) => stripColon(driveLetter));
-    });
+    };
+    try {
+      return namesIn(area, files).flatMap(lettersOf);
+    } catch {
+      return [];
+    }
   }
 
   private hasSpaceFile(serial: string): boolean {
     const { installDir, files } = this.deps;
     return (
-      namesIn(this.folderOf(serial), files).some((name) => name.toLowerCase().endsWith('.vhdx')) ||
-      files.existsSync(windowsPath.join(installDir, spaceFileName(serial)))
+      hasName(this.folderOf(serial), (name) => name.toLowerCase().endsWith('.vhdx'), files) ||
+      fileExists(windowsPath.join(installDir, spaceFileName(serial)), files)
     );
   }
 

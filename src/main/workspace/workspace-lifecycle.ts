@@ -33,7 +33,7 @@ import {
   WORKSPACE_MIN_ALLOC_GB,
 } from './layout';
 import { type MaintenanceClose, MountedDrive, type Opening } from './mounted-drive';
-import type { WorkspaceFiles } from './stores';
+import { fileExists, type WorkspaceFiles } from './stores';
 import { VolumeDriver } from './volume-driver';
 import { RealWorkspaceVolumePort, type VolumePortDeps } from './volume-port';
 
@@ -122,7 +122,7 @@ export class WorkspaceLifecycle {
           deactivate: (_partitionId, reason) => log(`dismounted · ${reason}`),
         },
         probe: {
-          volumeFileExists: (path) => files.existsSync(path),
+          volumeFileExists: (path) => fileExists(path, files),
           osDriveLetterOccupied: this.rootExists,
           cardPresentActive: () => true,
         },
