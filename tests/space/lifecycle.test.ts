@@ -433,6 +433,19 @@ it('takes over nothing from a card without a space, and builds all the same', as
   expect(readdirSync(pc.folder)).not.toContain('handover.json');
 });
 
+it('opens no drive while its folder goes to another card', async () => {
+  await buildAndClose();
+  let opening: Promise<unknown> | undefined;
+  await run.lifecycle.handOver({ from: pc.serial, to: 'NEW' }, async () => {
+    opening = run.open();
+    await new Promise((done) => setTimeout(done, 200));
+    expect(pc.drives.folder('M')).toBeNull();
+    renameSync(pc.folder, pc.folderOf('NEW'));
+  });
+  expect(await opening).toBe('reconcile-required');
+  expect([(await run.lifecycle.restore('NEW')).kind, read()]).toEqual(['restored', 'kept']);
+});
+
 it('deletes a space with its files, and builds the next in its place', async () => {
   await run.build();
   const { partitionId } = run.lifecycle.listPartitions()[0]!;

@@ -183,6 +183,12 @@ export class MountedDrive {
     });
   }
 
+  /** An opening that is asked for meanwhile waits for the end of `work`. Fails while a drive stands. */
+  async whileClosed(work: () => Promise<void>): Promise<void> {
+    if (this.standing() !== null) throw new Error('the drive could not be closed');
+    await this.turns(work);
+  }
+
   /** Gives up every opening, now and for good, for the end of the client. A drive that stands must still be closed. */
   refuseOpenings(): void {
     this.withheld = null;

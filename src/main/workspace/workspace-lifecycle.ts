@@ -153,8 +153,7 @@ export class WorkspaceLifecycle {
   /** Runs `move`, which may give one card's folder to another, with every drive closed. */
   async handOver({ from, to }: { from: string; to: string }, move: () => Promise<void>): Promise<void> {
     await this.onRemoved();
-    if (this.drive.standing() !== null) throw new Error('the drive could not be closed');
-    await this.spaces.forCard(from).handOver(to, move);
+    await this.drive.whileClosed(() => this.spaces.forCard(from).handOver(to, move));
   }
 
   /** In GiB: as it was made, or has grown since. */
