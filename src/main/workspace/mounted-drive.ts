@@ -239,11 +239,10 @@ export class MountedDrive {
 
   /** Sees a close through that the driver has refused. Ends with the client, which it doesn't keep alive. */
   private async closeAgain(): Promise<void> {
-    const isDone = () => this.closes.signal.aborted || this.unwanted() === null;
-    if (this.closesAgain || isDone()) return;
+    if (this.closesAgain || this.unwanted() === null) return;
     this.closesAgain = true;
     this.deps.onOverdue();
-    while (!isDone()) {
+    while (this.unwanted() !== null) {
       await pause(this.deps.closeAgainMs ?? CLOSE_AGAIN_MS, undefined, { ref: false });
       await this.turns(async () => {
         const letter = this.unwanted();
