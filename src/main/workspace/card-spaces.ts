@@ -1,4 +1,4 @@
-import { spaceFileName, type WorkspaceClientDeps } from '@corvel/client-workflows';
+import { type PartitionMeta, spaceFileName, type WorkspaceClientDeps } from '@corvel/client-workflows';
 import { windowsPath } from '@corvel/windows-files';
 import { cardFolder } from '../card-scope';
 import { CardSpace, isFormatted } from './card-space';
@@ -35,9 +35,9 @@ export class CardSpaces {
    * The one rule of what a card has here. "unregistered": a space file that its registry doesn't vouch for, over which
    * nothing is ever built or mounted. Null: nothing that anybody could have put a file into.
    */
-  holdingOf(serial: string): 'space' | 'unregistered' | null {
+  holdingOf(serial: string): PartitionMeta | 'unregistered' | null {
     const registered = this.forCard(serial).registered();
-    if (registered) return isFormatted(registered) ? 'space' : null;
+    if (registered) return isFormatted(registered) ? registered : null;
     return this.hasSpaceFile(serial) ? 'unregistered' : null;
   }
 

@@ -61,18 +61,17 @@ export function migrateLegacyFlat(
   { installDir, files, log }: { installDir: string; files: WorkspaceFiles; log: (line: string) => void },
 ): boolean {
   try {
-    const taken = namesIn(scopeDir, files);
-    if (taken.includes(registryFileName('full'))) return true;
+    const [taken, left] = [namesIn(scopeDir, files), namesIn(installDir, files)];
+    if (taken.includes(registryFileName('full')) || !left.includes(registryFileName('full'))) return true;
     const flat = new FsRegistryStore(installDir, files).read('full');
-    if (!flat.ok && flat.reason === 'corrupt') {
+    if (!flat.ok) {
       log('[migrate] the registry of the earlier layout is unreadable');
       return false;
     }
-    if (!flat.ok || flat.copy.cardSerial !== serial) return true;
+    if (flat.copy.cardSerial !== serial) return true;
     const spaceFile = spaceFileName(serial);
     // The full copy last: once it is there, nothing more is looked for.
     const registry = REGISTRY_KINDS.map(registryFileName).toReversed();
-    const left = namesIn(installDir, files);
     const moves = [spaceFile, metaSidecarPathOf(spaceFile), ...registry].filter(
       (name) => left.includes(name) && !taken.includes(name),
     );

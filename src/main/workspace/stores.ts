@@ -26,12 +26,17 @@ export const registryFileName = (kind: RegistryKind): string => `registry.${kind
 
 type Listing = Pick<WorkspaceFiles, 'readdirSync'>;
 
-/** None for a folder that isn't there. Fails when it can't be listed. */
+/** None for a folder that isn't there, as the one above it confirms. Fails when that can't be told. */
 export function namesIn(folder: string, files: Listing): string[] {
   try {
     return files.readdirSync(folder);
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return [];
+    const { dirname, basename } = windowsPath;
+    const isGone =
+      errorCode(error) === 'ENOENT' &&
+      dirname(folder) !== folder &&
+      !namesIn(dirname(folder), files).includes(basename(folder));
+    if (isGone) return [];
     throw error;
   }
 }

@@ -138,7 +138,7 @@ export class WorkspaceLifecycle {
   }
 
   hasSpace(serial: string): boolean {
-    return this.spaces.holdingOf(serial) === 'space';
+    return this.spaces.forCard(serial).space() !== undefined;
   }
 
   hasUnregisteredSpaceFile(serial: string): boolean {
@@ -167,8 +167,8 @@ export class WorkspaceLifecycle {
 
   /** What a build would make, or the space that the card has. */
   precheck(serial: string): WorkspacePrecheck {
-    if (this.hasUnregisteredSpaceFile(serial)) return { kind: 'conflict' };
-    const existing = this.spaces.forCard(serial).space();
+    const existing = this.spaces.holdingOf(serial);
+    if (existing === 'unregistered') return { kind: 'conflict' };
     if (existing) {
       const drive = normalizeDrive(existing.driveLetter);
       return { kind: 'ok', capacityGb: this.capacityGbOf(existing), drive, existing: true };
@@ -187,13 +187,14 @@ export class WorkspaceLifecycle {
   async buildOnActivation(
     serial: string,
     target?: SpaceProposal,
-  ): Promise<PartitionBuildResult | 'too-small' | null> {
-    if (this.hasUnregisteredSpaceFile(serial)) {
+  ): Promise<PartitionBuildResult | 'conflict' | 'too-small' | null> {
+    const existing = this.spaces.holdingOf(serial);
+    if (existing === 'unregistered') {
       this.deps.log('build refused: a space file lies here that the registry does not know');
-      return null;
+      return 'conflict';
     }
     const space = this.spaces.forCard(serial);
-    const letter = stripColon(space.space()?.driveLetter ?? target?.drive ?? this.freeLetter());
+    const letter = stripColon(existing?.driveLetter ?? target?.drive ?? this.freeLetter());
     return this.opening(space, letter, null, (opening) => this.build(space, opening, target));
   }
 
