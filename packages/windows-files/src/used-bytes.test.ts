@@ -1,25 +1,34 @@
 import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { usedBytes, usedBytesSync } from './used-bytes';
 
-it('counts what lies below a folder, and lets others work meanwhile', async () => {
+it('counts what lies below a folder, and gives others their turn meanwhile', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'used-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  // Each file seems to take 1 ms.
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => clock.mock.calls.length);
+  onTestFinished(() => {
+    clock.mockRestore();
+    rmSync(folder, { recursive: true });
+  });
   const at = (path: string) => join(folder, path);
   writeFileSync(at('sparse'), '');
   // Windows would keep room for it all.
   if (process.platform !== 'win32') truncateSync(at('sparse'), 1024 ** 3);
-  for (let file = 0; file < 5000; file++) {
-    if (file % 100 === 0) mkdirSync(at(`a/${file / 100}`), { recursive: true });
-    writeFileSync(at(`a/${Math.floor(file / 100)}/${file}`), '123');
-  }
+  mkdirSync(at('a/b'), { recursive: true });
+  for (let file = 0; file < 100; file++) writeFileSync(at(`a/b/${file}`), '123');
+
   let turns = 0;
-  const timer = setInterval(() => (turns += 1));
-  expect(await usedBytes(folder)).toBe(15_000);
-  clearInterval(timer);
-  expect(turns).toBeGreaterThan(1);
-  expect(usedBytesSync(folder)).toBe(15_000);
+  const count = () => {
+    turns += 1;
+    next = setImmediate(count);
+  };
+  let next = setImmediate(count);
+  expect(await usedBytes(folder)).toBe(300);
+  clearImmediate(next);
+  expect(turns).toBeGreaterThan(5);
+
+  expect(usedBytesSync(folder)).toBe(300);
   await expect(usedBytes(at('sparse'))).rejects.toThrow('ENOTDIR');
 });
