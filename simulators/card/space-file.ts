@@ -108,7 +108,11 @@ async function* entriesOf(folder: string, within = ''): AsyncGenerator<[Entry, B
 }
 
 async function* entriesOfFile(folder: string, path: string): AsyncGenerator<[Entry, Buffer?]> {
-  const file = await fs.open(join(folder, path), 'r');
+  const file = await fs.open(join(folder, path), 'r').catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT') throw error;
+  });
+  // Removed since it was listed.
+  if (!file) return;
   try {
     const { size, blocks, mtimeMs } = await file.stat();
     const isAllHole = blocks === 0 && size > PIECE_BYTES;

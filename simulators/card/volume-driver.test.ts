@@ -20,6 +20,8 @@ import { simulatedDriver } from './simulated-driver';
 import { volumeDriver } from './volume-driver';
 
 let openInEditor = '';
+/** A program removes this file between the driver's look at the folder and its look at the file. */
+let temporary = '';
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
   // As Windows does it.
@@ -28,6 +30,10 @@ vi.mock('node:fs/promises', async (original) => {
   };
   return {
     ...real,
+    open: async (path: string, ...how: [string]) => {
+      if (path === temporary) await real.rm(path);
+      return real.open(path, ...how);
+    },
     rename: async (from: string, to: string) => {
       expectFree(from);
       await real.rename(from, to);
@@ -85,6 +91,30 @@ afterEach(() => {
 
 /** Windows allows no line end in a name. */
 const TWO_LINES = process.platform === 'win32' ? 'two lines' : 'two\nlines';
+
+it('closes under a program that removes its temporary file just then', async () => {
+  for (const name of ['~a', 'b']) fs.writeFileSync(inDrive(name), name);
+  temporary = inDrive('~a');
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
+  await mount();
+  expect(fs.readdirSync(inDrive(''))).toEqual(['b']);
+});
+
+it.skipIf(process.platform === 'win32')(
+  'keeps what was written while the space file cannot be looked at',
+  async () => {
+    fs.writeFileSync(inDrive('a'), '');
+    const aside = join(folder, 'aside');
+    fs.renameSync(file(), aside);
+    // A link to itself is no missing file.
+    fs.symlinkSync(file(), file());
+    expect(await driver.QCRDDismountVolume('M', true)).toMatchObject({ ok: false });
+    fs.renameSync(aside, file());
+    expect([await driver.QCRDDismountVolume('M', true), await mount()]).toEqual([ok, ok]);
+    expect(fs.readdirSync(inDrive(''))).toEqual(['a']);
+  },
+);
 
 it('gives back folders, times and every byte after a close without the card', async () => {
   const bytes = Buffer.concat([

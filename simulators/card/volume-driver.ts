@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import * as fs from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { driveEntry, mapDrive, onceFree, toNative, unmapDrive } from '@corvel/windows-files';
@@ -101,7 +101,8 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
   }
 
   async function putAway({ file, behind, volume }: Mount): Promise<void> {
-    if (volume && existsSync(file)) {
+    // A space file that was deleted gets nothing back. One that can't be seen for a moment must.
+    if (volume && statSync(file, { throwIfNoEntry: false })) {
       const key = new Uint8Array(randomBytes(32));
       const wrappedKey = hexOf(await compute('sm2Encrypt', Buffer.from(volume.publicKey, 'hex'), key));
       await pack(behind, file, volume, { key, wrappedKey });

@@ -84,6 +84,19 @@ export function newComputer(diskBytes = 100 * GIB) {
       installDir: INSTALL_DIR,
       files: {
         ...workspaceFiles,
+        existsSync: (path) => {
+          try {
+            // Not for the root of a drive.
+            if (path.length > 'M:\\'.length) void step(`list ${nameOf(path)}`);
+          } catch {
+            return false;
+          }
+          return workspaceFiles.existsSync(path);
+        },
+        readdirSync: (path) => {
+          void step(`list ${nameOf(path)}`);
+          return workspaceFiles.readdirSync(path);
+        },
         read: (path) => {
           void step(`read ${nameOf(path)}`);
           return workspaceFiles.read(path);

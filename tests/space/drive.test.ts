@@ -198,6 +198,14 @@ it('closes at the next start what a killed client left open, with all that was w
   holdsTheFile(folder);
 });
 
+it('is closed before the client has quit, though the driver refuses at first', async () => {
+  refuseToClose(3);
+  await client.stop();
+  expect(client.drives.folder('M')).toBeNull();
+  await client.restart();
+  holdsTheFile(await openDrive(client));
+});
+
 it('is closed to the end by a client that quits just after the card went', async () => {
   client.card.fault({ fn: 'QCRDDismountVolume', call: 1, how: 'late' });
   client.card.pull();

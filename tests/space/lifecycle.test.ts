@@ -79,15 +79,15 @@ describe('building', () => {
     expect([run.precheck(), await run.build()]).toEqual([{ kind: 'too-small' }, { kind: 'space-too-small' }]);
   });
 
-  it.each([1, 12])(
-    'keeps a space whose records cannot be read for a moment: %s reads',
+  it.each([1, 30])(
+    'keeps a space whose folder and records cannot be read for a moment: %s reads',
     async (unread) => {
       await buildAndClose();
       for (let at = 1; ; at++) {
         run = await pc.start();
         let reads = 0;
         run.onStep = (step) => {
-          if (step.startsWith('read') && ++reads >= at && reads < at + unread) throw new Error('EBUSY');
+          if (/^(?:read|list)/.test(step) && ++reads >= at && reads < at + unread) throw new Error('EBUSY');
         };
         await run.build();
         run.onStep = () => undefined;
@@ -204,7 +204,7 @@ describe('a space file that the registry does not vouch for', () => {
       run = await pc.start();
       let steps = 0;
       run.onStep = (step) => {
-        if (/^(?:rename|read registry.full)/.test(step) && ++steps >= at) throw new Error('EBUSY');
+        if (/^(?:rename|list|read registry.full)/.test(step) && ++steps === at) throw new Error('EBUSY');
       };
       run.lifecycle.hasSpace(pc.serial);
       run.onStep = () => undefined;
@@ -431,6 +431,19 @@ it('takes over nothing from a card without a space, and builds all the same', as
   expect([run.lifecycle.isInUse(pc.serial), readdirSync(pc.folder)]).toEqual([false, ['handover.json']]);
   expect([await run.build(), run.lifecycle.hasSpace(pc.serial)]).toEqual([BUILT, true]);
   expect(readdirSync(pc.folder)).not.toContain('handover.json');
+});
+
+it('opens no drive while its folder goes to another card', async () => {
+  await buildAndClose();
+  let opening: Promise<unknown> | undefined;
+  await run.lifecycle.handOver({ from: pc.serial, to: 'NEW' }, async () => {
+    opening = run.open();
+    await new Promise((done) => setTimeout(done, 200));
+    expect(pc.drives.folder('M')).toBeNull();
+    renameSync(pc.folder, pc.folderOf('NEW'));
+  });
+  expect(await opening).toBe('reconcile-required');
+  expect([(await run.lifecycle.restore('NEW')).kind, read()]).toEqual(['restored', 'kept']);
 });
 
 it('deletes a space with its files, and builds the next in its place', async () => {

@@ -17,14 +17,14 @@ import * as fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { driveOf, mappedEntry, OWN_FOLDERS, toNative, toWindows } from './mapping';
 import { onceFree, onceFreeSync } from './once-free';
-import { bytesOnDisk, usedBytesOf } from './used-bytes';
+import { usedBytes, usedBytesSync } from './used-bytes';
 
 export interface VolumeStats {
   totalBytes: number;
   freeBytes: number;
 }
 
-export type FileSystemStats = Pick<StatsFs, 'type' | 'bsize' | 'blocks' | 'bfree' | 'bavail'>;
+export type FileSystemStats = Pick<StatsFs, 'type' | 'bsize' | 'blocks' | 'bavail'>;
 
 type Flags = 'r' | 'r+' | 'w' | 'wx' | 'w+' | 'wx+' | 'a';
 
@@ -45,16 +45,6 @@ async function under<T>(path: string, work: (native: string) => Promise<T>): Pro
 function sameDrive(from: string, to: string): void {
   if (driveOf(from) === driveOf(to)) return;
   throw Object.assign(new Error('EXDEV: another drive'), { code: 'EXDEV', path: from });
-}
-
-/** A file or folder that has gone since it was listed, as the temporary file of a write does, takes no room. */
-async function folderBytes(folder: string): Promise<number> {
-  let sum = 0;
-  for (const entry of await fs.readdir(folder, { withFileTypes: true })) {
-    const path = join(folder, entry.name);
-    sum += await (entry.isDirectory() ? folderBytes(path) : fs.lstat(path).then(bytesOnDisk)).catch(() => 0);
-  }
-  return sum;
 }
 
 async function flushFolder(native: string): Promise<void> {
@@ -190,7 +180,7 @@ export const windowsFiles = {
     under(path, async (native) => {
       const entry = mappedEntry(driveOf(path));
       if (entry?.totalBytes !== undefined) {
-        const used = await folderBytes(entry.folder);
+        const used = await usedBytes(entry.folder);
         return { totalBytes: entry.totalBytes, freeBytes: Math.max(0, entry.totalBytes - used) };
       }
       const stats = await fs.statfs(native);
@@ -206,12 +196,21 @@ export const windowsFiles = {
     sameDrive(from, to);
     onceFreeSync(() => renameSync(toNative(from), toNative(to)));
   },
-  /** Of the drive that holds the path, in no time however much lies on it. Fails for a volume without a file system. */
+  /** Of the drive that holds the path. Fails for a volume without a file system. */
   statfsSync: (path: string): FileSystemStats => {
     const entry = mappedEntry(driveOf(path));
     if (entry?.totalBytes === undefined) return statfsSync(toNative(path));
-    const free = Math.max(0, entry.totalBytes - usedBytesOf(driveOf(path), entry.folder));
-    return { type: 0, bsize: 1, blocks: entry.totalBytes, bfree: free, bavail: free };
+    const { folder, totalBytes } = entry;
+    readdirSync(folder);
+    return {
+      type: 0,
+      bsize: 1,
+      blocks: totalBytes,
+      // Counted only for who asks.
+      get bavail() {
+        return Math.max(0, totalBytes - usedBytesSync(folder));
+      },
+    };
   },
 };
 

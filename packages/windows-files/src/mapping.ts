@@ -45,7 +45,7 @@ function entryFile(letter: string): string {
 export function mappedEntry(letter: string): DriveEntry | null {
   if (!/^[ABD-Z]$/.test(letter) || !hasLetterTable()) return null;
   try {
-    return JSON.parse(readFileSync(entryFile(letter), 'utf8')) as DriveEntry;
+    return JSON.parse(onceFreeSync(() => readFileSync(entryFile(letter), 'utf8'))) as DriveEntry;
   } catch {
     return null;
   }

@@ -1,53 +1,34 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { usedBytesOf } from './used-bytes';
+import { usedBytes, usedBytesSync } from './used-bytes';
 
-it('follows what is written, moved and removed below a folder', async () => {
+it('counts what lies below a folder, and gives others their turn meanwhile', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'used-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  // Each file seems to take 1 ms.
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => clock.mock.calls.length);
+  onTestFinished(() => {
+    clock.mockRestore();
+    rmSync(folder, { recursive: true });
+  });
   const at = (path: string) => join(folder, path);
-  const comesTo = (bytes: number) =>
-    expect.poll(() => usedBytesOf('M', folder), { timeout: 4000 }).toBe(bytes);
-
-  mkdirSync(at('a/b'), { recursive: true });
-  writeFileSync(at('a/b/one'), '123');
   writeFileSync(at('sparse'), '');
   // Windows would keep room for it all.
   if (process.platform !== 'win32') truncateSync(at('sparse'), 1024 ** 3);
-  expect(usedBytesOf('M', folder)).toBe(3);
+  mkdirSync(at('a/b'), { recursive: true });
+  for (let file = 0; file < 100; file++) writeFileSync(at(`a/b/${file}`), '123');
 
-  writeFileSync(at('a/b/one'), '12345');
-  await comesTo(5);
-  renameSync(at('a'), at('c'));
-  writeFileSync(at('c/b/two'), '12');
-  await comesTo(7);
-  writeFileSync(at('c/b/two'), '1');
-  await comesTo(6);
-  rmSync(at('c'), { recursive: true });
-  await comesTo(0);
-  expect(() => usedBytesOf('M', at('sparse'))).toThrow('ENOTDIR');
-});
+  let turns = 0;
+  const count = () => {
+    turns += 1;
+    next = setImmediate(count);
+  };
+  let next = setImmediate(count);
+  expect(await usedBytes(folder)).toBe(300);
+  clearImmediate(next);
+  expect(turns).toBeGreaterThan(5);
 
-it('counts a drive the more seldom, the longer that takes', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'used-'));
-  const { platform } = process;
-  // Where each count looks at every file.
-  Object.defineProperty(process, 'platform', { value: 'win32' });
-  const clock = vi.spyOn(performance, 'now');
-  onTestFinished(() => {
-    clock.mockRestore();
-    Object.defineProperty(process, 'platform', { value: platform });
-    rmSync(folder, { recursive: true });
-  });
-  writeFileSync(join(folder, 'a'), '1');
-  clock.mockReturnValueOnce(0).mockReturnValueOnce(1000);
-  const counts = [usedBytesOf('M', folder)];
-  writeFileSync(join(folder, 'b'), '23');
-  for (const ms of [1001, 20_999, 21_001]) {
-    clock.mockReturnValue(ms);
-    counts.push(usedBytesOf('M', folder));
-  }
-  expect(counts).toEqual([1, 1, 1, 3]);
+  expect(usedBytesSync(folder)).toBe(300);
+  await expect(usedBytes(at('sparse'))).rejects.toThrow('ENOTDIR');
 });

@@ -2,7 +2,7 @@ import { ScriptedDesktop, type ScriptedOptions } from '@corvel/desktop/scripted'
 import { lookup } from '@corvel/i18n';
 import { WindowManager } from '@corvel/shell-contract';
 import { createWindowFactory } from '@corvel/shell-host';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { openMainWindow, watchApplication } from './main-window';
 import { QuitGuard } from './quit-guard';
 
@@ -136,7 +136,9 @@ it('lets --graceful-quit win over the question on the screen', async () => {
   expect(client.desktop.shown).toHaveLength(1);
 });
 
-it('quits although the space cannot be closed', async () => {
+it('quits although the space cannot be closed, after a while', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const error = vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const desktop = new ScriptedDesktop();
   const guard = new QuitGuard({
@@ -152,7 +154,10 @@ it('quits although the space cannot be closed', async () => {
   desktop.app.onBeforeQuit((event) => guard.onBeforeQuit(event));
   guard.confirm();
   desktop.app.quit();
-  await vi.waitFor(() => expect(desktop.hasEnded).toBe(true));
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(desktop.hasEnded).toBe(false);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(desktop.hasEnded).toBe(true);
   expect(error).toHaveBeenCalledWith(expect.stringContaining('[workspace] 退出前卸载失败 · Error'));
   error.mockRestore();
 });

@@ -21,6 +21,9 @@ export interface QuitGuardDeps {
 }
 
 const QUIT_BUTTON = 1;
+/** A driver that refuses to close the drive is asked again for so long. After that the next start closes it. */
+const CLOSE_LIMIT_MS = 10_000;
+const LOOK_MS = 100;
 
 /**
  * Keeps the user from quitting by accident, and the client from ending before its jobs are suspended and the
@@ -124,6 +127,9 @@ export class QuitGuard {
       await this.deps.space.close().catch((error: unknown) => {
         log.error('[workspace] 退出前卸载失败', error);
       });
+    }
+    for (let ms = 0; this.deps.space.drive() !== null && ms < CLOSE_LIMIT_MS; ms += LOOK_MS) {
+      await new Promise((done) => setTimeout(done, LOOK_MS));
     }
     this.tornDown = true;
     this.deps.app.quit();

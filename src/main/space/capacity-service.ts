@@ -48,7 +48,7 @@ export interface SpaceCapacityDeps {
   freeBytes(folder: string): Promise<number>;
   fileSize(path: string): Promise<number>;
   /** Null when it can't be read. */
-  driveTotalBytes(drive: string): number | null;
+  driveTotalBytes(drive: string): Promise<number | null>;
   busyPollMs?: number;
 }
 
@@ -78,10 +78,11 @@ export class SpaceCapacityService {
     }
     const target = this.deps.spaceTarget(access.serial);
     if (!target) return { state: 'not-ready' };
-    const [supported, size, room] = await Promise.all([
+    const [supported, size, room, fsTotalBytes] = await Promise.all([
       this.supported(),
       this.sizeOf(target.fileName),
       this.roomBeside(target.fileName),
+      this.totalOfOpenDrive(),
     ]);
     if (this.serial() !== access.serial) return { state: 'not-ready' };
 
@@ -95,7 +96,7 @@ export class SpaceCapacityService {
       state: 'ready',
       supported,
       configuredBytes: size,
-      fsTotalBytes: this.totalOfOpenDrive(),
+      fsTotalBytes,
       spaceState: drive === null ? 'closed' : drive === 'uncertain' ? drive : 'open',
       hostFreeBytes: room?.free ?? null,
       options: supported && size !== null ? optionsFrom(size) : [],
@@ -134,7 +135,7 @@ export class SpaceCapacityService {
     return executorOf<SpaceGrowIntent, Checkpoint>('space-grow', {
       run: (job) => this.grow(job),
       checkResult: async ({ intent }) =>
-        (await this.hasGrown(intent)) && hasReached(this.totalOfOpenDrive(), intent.targetBytes)
+        (await this.hasGrown(intent)) && hasReached(await this.totalOfOpenDrive(), intent.targetBytes)
           ? 'completed'
           : 'not-done',
       // What the job did after its card had gone is on no record.
@@ -151,8 +152,13 @@ export class SpaceCapacityService {
     const size = await this.sizeOf(fileName);
     if (size === null) return needsAction('tasks.reason.failed');
     if (job.checkpoint !== null || size >= targetBytes) return this.extend(job);
-    const enlarge = async () => (await this.expand(job)) ?? this.extend(job);
-    return (await this.close(job, size)) ?? enlarge().finally(this.deps.endMaintenance);
+    const stopped = await this.close(job, size);
+    if (stopped) return stopped;
+    try {
+      return (await this.expand(job)) ?? (await this.extend(job));
+    } finally {
+      this.deps.endMaintenance();
+    }
   }
 
   private async extend(job: Growth): Promise<TaskOutcome> {
@@ -178,7 +184,7 @@ export class SpaceCapacityService {
       await job.saveCheckpoint({ stage: 'extended' });
       job.progress('space-extending', 1, 1);
     }
-    const total = this.deps.driveTotalBytes(drive);
+    const total = await this.deps.driveTotalBytes(drive);
     this.deps.refreshSpace();
     return hasReached(total, targetBytes)
       ? { kind: 'completed' }
@@ -269,7 +275,7 @@ export class SpaceCapacityService {
     return drive === 'uncertain' ? null : drive;
   }
 
-  private totalOfOpenDrive(): number | null {
+  private async totalOfOpenDrive(): Promise<number | null> {
     const drive = this.certainDrive();
     return drive === null ? null : this.deps.driveTotalBytes(drive);
   }

@@ -45,7 +45,7 @@ export function createSpaceCapacity(
     tasks,
     freeBytes: async (folder) => (await files.volumeStats(folder)).freeBytes,
     fileSize: async (path) => (await files.stat(path)).size,
-    driveTotalBytes: (drive) => readCapacity(drive, files)?.totalBytes ?? null,
+    driveTotalBytes: async (drive) => (await readCapacity(drive, files))?.totalBytes ?? null,
   });
   tasks.register(capacity.executor());
   return capacity;

@@ -4,8 +4,6 @@ import type { SpaceLocation } from '../user-files/import-source';
 /** What the other areas ask of the space host. */
 export interface SpacePort {
   status(): SpaceStatus;
-  /** Where the drive is. Unlike `status` it doesn't ask how full it is, which can take a look at all its files. */
-  location(): SpaceLocation;
   /** Neither the card nor a file is read for it. */
   cardAccess(): CardAccess;
   /** Listeners are called in the order of their subscription, after the new status is published. */

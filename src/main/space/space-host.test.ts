@@ -1,6 +1,6 @@
 import { INITIAL_CARD_PRESENCE_VIEW } from '@corvel/shell-contract/card-presence';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { SpacePinResult } from '#shared/space';
+import type { SpaceCapacity, SpacePinResult } from '#shared/space';
 import type { CardPinCheck, DetectInspection } from '../activation/activation-host';
 import { type MountOutcome, RECHECK_SETTLE_MS, SpaceHost, type SpaceHostDeps } from './space-host';
 
@@ -56,7 +56,7 @@ beforeEach(async () => {
       drive = 'M';
       return { kind: 'mounted', drive: 'M:' };
     }),
-    readCapacity: () => null,
+    readCapacity: vi.fn(async (): Promise<SpaceCapacity | null> => null),
     openExplorer: vi.fn(async () => true),
   };
   host = new SpaceHost(deps);
@@ -268,11 +268,16 @@ it('explains the PIN by the sleep for the card that slept, or any when there was
   expect([...seen, 'afterSleep' in host.status()]).toEqual([true, false, false, true]);
 });
 
-it('asks how full the drive is for its status alone, not to tell where it is', () => {
-  drive = 'M';
-  deps.readCapacity = vi.fn(() => ({ usedBytes: 1, totalBytes: 2 }));
-  expect([host.location(), vi.mocked(deps.readCapacity).mock.calls]).toEqual(['M:', []]);
-  expect(host.status()).toMatchObject({ kind: 'open', capacity: { usedBytes: 1 } });
+it('shows an open drive once it is known how full it is, and keeps nobody else waiting', async () => {
+  await host.verifyPin(PIN);
+  const count = hold(deps.readCapacity);
+  const opened = host.open({ explorer: false });
+  await settle();
+  expect([host.location(), host.cardAccess().kind, published.at(-1)]).toEqual(['M:', 'verified', 'opening']);
+  const capacity = { usedBytes: 1, totalBytes: 9 };
+  await count(capacity);
+  expect(await opened).toEqual({ needsPin: false, status: { kind: 'open', drive: 'M:', capacity } });
+  expect(published.slice(-2)).toEqual(['opening', 'open']);
 });
 
 it('keeps access over a close for growth, when only the open drive gave it', () => {

@@ -14,6 +14,7 @@ import {
   type SpaceStatus,
 } from '#shared/space';
 import type { CardPinCheck, DetectInspection, PcBoundCheck } from '../activation/activation-host';
+import { coalesced } from '../order/coalesced';
 import { singleFlight } from '../order/single-flight';
 import type { SpaceLocation } from '../user-files/import-source';
 import type { SpacePort } from './client-space';
@@ -56,7 +57,8 @@ export interface SpaceHostDeps {
   /** Whether the card holds a live decrypt session. */
   sessionActive(): Promise<boolean>;
   mountSpace(serial: string): Promise<MountOutcome>;
-  readCapacity(drive: string): SpaceCapacity | null;
+  /** Takes a while for the simulated card's drive, when it holds many files. */
+  readCapacity(drive: string): Promise<SpaceCapacity | null>;
   /** Whether the file manager was asked to show it. */
   openExplorer(drive: string): Promise<boolean>;
   settleMs?: number;
@@ -81,6 +83,8 @@ export class SpaceHost implements SpacePort {
   private sleptCard: { serial: string | null } | null = null;
   /** The card that is away had its drive standing when it went. */
   private removedWithDrive = false;
+  /** Of the open drive, as it was lately; undefined before the first look. */
+  private capacity: SpaceCapacity | null | undefined;
   private last: SpaceStatus | null = null;
   private lastAccess: string | null = null;
   private readonly accessListeners = new Set<(access: CardAccess) => void>();
@@ -89,11 +93,13 @@ export class SpaceHost implements SpacePort {
   constructor(private readonly deps: SpaceHostDeps) {}
 
   status(): SpaceStatus {
-    return this.derive(this.deps.readCapacity);
+    void this.updateCapacity();
+    return this.derive();
   }
 
+  /** Unlike `status` it has nobody look how full the drive is. */
   location(): SpaceLocation {
-    return spaceMountOf(this.derive(() => null));
+    return spaceMountOf(this.derive());
   }
 
   cardAccess(): CardAccess {
@@ -135,6 +141,7 @@ export class SpaceHost implements SpacePort {
     if (presence.connection !== 'disconnected') this.removedWithDrive = false;
     if (serial !== null && !this.isAfterSleep(serial)) this.sleptCard = null;
     this.publishIfChanged();
+    void this.updateCapacity();
     this.onNextRefresh?.();
     if (canInspect(presence) && !this.inspection && this.inspecting?.serial !== serial) {
       this.startInspection(presence.serial);
@@ -279,14 +286,14 @@ export class SpaceHost implements SpacePort {
     return this.sleptCard !== null && (this.sleptCard.serial === null || this.sleptCard.serial === serial);
   }
 
-  private derive(readCapacity: SpaceHostDeps['readCapacity']): SpaceStatus {
+  private derive(): SpaceStatus {
     // Whoever hears "open" may write plain files to that letter.
     this.deps.closeLostDrive();
     const presence = this.presence();
-    return deriveSpaceStatus(presence, this.inspection, this.context(presence.serial, readCapacity));
+    return deriveSpaceStatus(presence, this.inspection, this.context(presence.serial));
   }
 
-  private context(serial: string | null, readCapacity: SpaceHostDeps['readCapacity']): SpaceContext {
+  private context(serial: string | null): SpaceContext {
     const letter = this.deps.mountedDrive();
     const mountedDrive = letter === null ? null : normalizeDrive(letter);
     // An open drive needs no look into the registry.
@@ -297,7 +304,7 @@ export class SpaceHost implements SpacePort {
       hasSpace,
       unregisteredFile: serial !== null && !hasSpace && this.deps.hasUnregisteredSpaceFile(serial),
       mountedDrive,
-      capacity: mountedDrive === null ? null : readCapacity(mountedDrive),
+      capacity: this.capacity ?? null,
       verification: this.verification?.serial === serial ? this.verification : null,
       opening: serial !== null && serial === this.openingSerial,
       // Its files can be read all the same, so "not open" would be wrong.
@@ -308,9 +315,17 @@ export class SpaceHost implements SpacePort {
     };
   }
 
+  private readonly updateCapacity = coalesced(async () => {
+    const drive = this.deps.mountedDrive();
+    this.capacity = drive === null ? undefined : await this.deps.readCapacity(drive);
+    if (drive !== null) this.publishIfChanged();
+  });
+
   private publishIfChanged(): void {
-    const status = this.status();
-    if (!sameStatus(this.last, status)) {
+    const status = this.derive();
+    // Screens hear of an open drive once it is known how full it is.
+    if (status.kind === 'open' && this.capacity === undefined) void this.updateCapacity();
+    else if (!sameStatus(this.last, status)) {
       this.last = status;
       this.deps.publish(status);
     }
@@ -364,8 +379,9 @@ export class SpaceHost implements SpacePort {
       // The card was out and in again unseen, say. No opening can work until it has had its PIN again.
       if (isLoggedOut) this.endLogin();
     }
+    if (kind === 'mounted') await this.updateCapacity();
     this.publishIfChanged();
-    return this.status();
+    return this.derive();
   }
 
   private async afterVerified(serial: string, logins: number): Promise<SpacePinResult> {

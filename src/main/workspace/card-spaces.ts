@@ -1,9 +1,9 @@
-import { spaceFileName, type WorkspaceClientDeps } from '@corvel/client-workflows';
+import { type PartitionMeta, spaceFileName, type WorkspaceClientDeps } from '@corvel/client-workflows';
 import { windowsPath } from '@corvel/windows-files';
 import { cardFolder } from '../card-scope';
 import { CardSpace, isFormatted } from './card-space';
 import { migrateLegacyFlat, stripColon } from './layout';
-import { FsRegistryStore, namesIn, type WorkspaceFiles } from './stores';
+import { FsRegistryStore, fileExists, hasName, namesIn, type WorkspaceFiles } from './stores';
 
 export interface CardSpacesDeps {
   installDir: string;
@@ -35,28 +35,33 @@ export class CardSpaces {
    * The one rule of what a card has here. "unregistered": a space file that its registry doesn't vouch for, over which
    * nothing is ever built or mounted. Null: nothing that anybody could have put a file into.
    */
-  holdingOf(serial: string): 'space' | 'unregistered' | null {
+  holdingOf(serial: string): PartitionMeta | 'unregistered' | null {
     const registered = this.forCard(serial).registered();
-    if (registered) return isFormatted(registered) ? 'space' : null;
+    if (registered) return isFormatted(registered) ? registered : null;
     return this.hasSpaceFile(serial) ? 'unregistered' : null;
   }
 
-  /** The letters in every card's full copy, whatever its other copies say. */
+  /** The letters in every card's full copy, whatever its other copies say. Never fails: a drive must be closed. */
   registeredLetters(): string[] {
     const { installDir, files } = this.deps;
     const area = windowsPath.join(installDir, 'space');
-    return namesIn(area, files).flatMap((name) => {
+    const lettersOf = (name: string) => {
       const read = new FsRegistryStore(windowsPath.join(area, name), files).read('full');
       if (!read.ok || read.copy.kind !== 'full') return [];
       return read.copy.partitions.map(({ driveLetter }) => stripColon(driveLetter));
-    });
+    };
+    try {
+      return namesIn(area, files).flatMap(lettersOf);
+    } catch {
+      return [];
+    }
   }
 
   private hasSpaceFile(serial: string): boolean {
     const { installDir, files } = this.deps;
     return (
-      namesIn(this.folderOf(serial), files).some((name) => name.toLowerCase().endsWith('.vhdx')) ||
-      files.existsSync(windowsPath.join(installDir, spaceFileName(serial)))
+      hasName(this.folderOf(serial), (name) => name.toLowerCase().endsWith('.vhdx'), files) ||
+      fileExists(windowsPath.join(installDir, spaceFileName(serial)), files)
     );
   }
 

@@ -1,4 +1,5 @@
 /** What the computer shows of a drive, whatever the card driver says. Letters are bare: "M". */
+import type { WindowsFiles } from '@corvel/windows-files';
 import type { SpaceCapacity } from '#shared/space';
 import { errorCode } from '../user-files/file-errors';
 import { rootOf } from './layout';
@@ -27,12 +28,13 @@ function look<Value>(read: () => Value): Look<Value> {
 }
 
 /** Null when it isn't known; never 0 for that. */
-export function readCapacity(drive: string, files: Pick<WorkspaceFiles, 'statfsSync'>): SpaceCapacity | null {
-  const stats = look(() => files.statfsSync(rootOf(drive)));
-  if (!stats.ok) return null;
-  const { blocks, bfree, bsize } = stats.value;
-  const [usedBytes, totalBytes] = [(blocks - bfree) * bsize, blocks * bsize];
-  return totalBytes > 0 && usedBytes >= 0 ? { usedBytes, totalBytes } : null;
+export async function readCapacity(
+  drive: string,
+  files: Pick<WindowsFiles, 'volumeStats'>,
+): Promise<SpaceCapacity | null> {
+  const stats = await files.volumeStats(rootOf(drive)).catch(() => null);
+  if (!stats || stats.totalBytes === 0) return null;
+  return { usedBytes: stats.totalBytes - stats.freeBytes, totalBytes: stats.totalBytes };
 }
 
 /** Tells one drive at a letter from the next. Null when the root can't say which it is; "gone" without a root. */

@@ -4,7 +4,7 @@ import { describeFault } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
 import { normalizeDrive } from '#shared/space';
 import { MIB } from '#shared/storage-sizes';
-import { FsRegistryStore, registryFileName, type WorkspaceFiles } from './stores';
+import { FsRegistryStore, namesIn, registryFileName, type WorkspaceFiles } from './stores';
 
 export const WORKSPACE_ALLOC_LADDER_GB = [50, 40, 30, 20, 10] as const;
 export const WORKSPACE_MIN_ALLOC_GB = Math.min(...WORKSPACE_ALLOC_LADDER_GB);
@@ -61,21 +61,23 @@ export function migrateLegacyFlat(
   { installDir, files, log }: { installDir: string; files: WorkspaceFiles; log: (line: string) => void },
 ): boolean {
   try {
-    if (files.existsSync(windowsPath.join(scopeDir, registryFileName('full')))) return true;
+    const [taken, left] = [namesIn(scopeDir, files), namesIn(installDir, files)];
+    if (taken.includes(registryFileName('full')) || !left.includes(registryFileName('full'))) return true;
     const flat = new FsRegistryStore(installDir, files).read('full');
-    if (!flat.ok && flat.reason === 'corrupt') {
+    if (!flat.ok) {
       log('[migrate] the registry of the earlier layout is unreadable');
       return false;
     }
-    if (!flat.ok || flat.copy.cardSerial !== serial) return true;
+    if (flat.copy.cardSerial !== serial) return true;
     const spaceFile = spaceFileName(serial);
     // The full copy last: once it is there, nothing more is looked for.
     const registry = REGISTRY_KINDS.map(registryFileName).toReversed();
-    const moves = [spaceFile, metaSidecarPathOf(spaceFile), ...registry]
-      .map((name) => ({ from: windowsPath.join(installDir, name), to: windowsPath.join(scopeDir, name) }))
-      .filter(({ from, to }) => files.existsSync(from) && !files.existsSync(to));
+    const moves = [spaceFile, metaSidecarPathOf(spaceFile), ...registry].filter(
+      (name) => left.includes(name) && !taken.includes(name),
+    );
     files.mkdirSync(scopeDir);
-    for (const { from, to } of moves) files.renameSync(from, to);
+    for (const name of moves)
+      files.renameSync(windowsPath.join(installDir, name), windowsPath.join(scopeDir, name));
     log(`[migrate] ${moves.length} files moved into the card's folder`);
     return true;
   } catch (error) {

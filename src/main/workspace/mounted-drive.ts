@@ -183,6 +183,12 @@ export class MountedDrive {
     });
   }
 
+  /** An opening that is asked for meanwhile waits for the end of `work`. Fails while a drive stands. */
+  async whileClosed(work: () => Promise<void>): Promise<void> {
+    if (this.standing() !== null) throw new Error('the drive could not be closed');
+    await this.turns(work);
+  }
+
   /** Gives up every opening, now and for good, for the end of the client. A drive that stands must still be closed. */
   refuseOpenings(): void {
     this.withheld = null;
@@ -233,11 +239,10 @@ export class MountedDrive {
 
   /** Sees a close through that the driver has refused. Ends with the client, which it doesn't keep alive. */
   private async closeAgain(): Promise<void> {
-    const isDone = () => this.closes.signal.aborted || this.unwanted() === null;
-    if (this.closesAgain || isDone()) return;
+    if (this.closesAgain || this.unwanted() === null) return;
     this.closesAgain = true;
     this.deps.onOverdue();
-    while (!isDone()) {
+    while (this.unwanted() !== null) {
       await pause(this.deps.closeAgainMs ?? CLOSE_AGAIN_MS, undefined, { ref: false });
       await this.turns(async () => {
         const letter = this.unwanted();

@@ -14,6 +14,7 @@ import {
   windowsFiles,
   windowsPath,
 } from '@corvel/windows-files';
+import { errorCode } from '../user-files/file-errors';
 
 /** All that the space does to files and drives. Nothing here waits: a record is on disk before the next step. */
 export type WorkspaceFiles = SmallFiles &
@@ -23,9 +24,35 @@ export const workspaceFiles: WorkspaceFiles = { ...windowsFiles, ...smallFiles }
 
 export const registryFileName = (kind: RegistryKind): string => `registry.${kind}.json`;
 
-/** None for a folder that isn't there. */
-export const namesIn = (folder: string, files: WorkspaceFiles): string[] =>
-  files.existsSync(folder) ? files.readdirSync(folder) : [];
+type Listing = Pick<WorkspaceFiles, 'readdirSync'>;
+
+/** None for a folder that isn't there, as the one above it confirms. Fails when that can't be told. */
+export function namesIn(folder: string, files: Listing): string[] {
+  try {
+    return files.readdirSync(folder);
+  } catch (error) {
+    const { dirname, basename } = windowsPath;
+    const isGone =
+      errorCode(error) === 'ENOENT' &&
+      dirname(folder) !== folder &&
+      !namesIn(dirname(folder), files).includes(basename(folder));
+    if (isGone) return [];
+    throw error;
+  }
+}
+
+/** Also when they can't be listed: what can't be seen for a moment isn't gone. */
+export function hasName(folder: string, isWanted: (name: string) => boolean, files: Listing): boolean {
+  try {
+    return namesIn(folder, files).some(isWanted);
+  } catch {
+    return true;
+  }
+}
+
+/** False only when it is certainly gone. */
+export const fileExists = (path: string, files: Listing): boolean =>
+  hasName(windowsPath.dirname(path), (name) => name === windowsPath.basename(path), files);
 
 export function atomicWriteJson(path: string, value: unknown, files: Pick<SmallFiles, 'replace'>): void {
   files.replace(path, JSON.stringify(value, null, 2));
@@ -121,6 +148,6 @@ export class FsMetaSidecarStore implements MetaSidecarStore {
 }
 
 export const realWorkspaceFilePort = (files: WorkspaceFiles): WorkspaceFilePort => ({
-  fileExists: (path) => files.existsSync(path),
+  fileExists: (path) => fileExists(path, files),
   deleteFile: (path) => files.remove(path),
 });

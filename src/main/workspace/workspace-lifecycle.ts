@@ -33,7 +33,7 @@ import {
   WORKSPACE_MIN_ALLOC_GB,
 } from './layout';
 import { type MaintenanceClose, MountedDrive, type Opening } from './mounted-drive';
-import type { WorkspaceFiles } from './stores';
+import { fileExists, type WorkspaceFiles } from './stores';
 import { VolumeDriver } from './volume-driver';
 import { RealWorkspaceVolumePort, type VolumePortDeps } from './volume-port';
 
@@ -122,7 +122,7 @@ export class WorkspaceLifecycle {
           deactivate: (_partitionId, reason) => log(`dismounted · ${reason}`),
         },
         probe: {
-          volumeFileExists: (path) => files.existsSync(path),
+          volumeFileExists: (path) => fileExists(path, files),
           osDriveLetterOccupied: this.rootExists,
           cardPresentActive: () => true,
         },
@@ -138,7 +138,7 @@ export class WorkspaceLifecycle {
   }
 
   hasSpace(serial: string): boolean {
-    return this.spaces.holdingOf(serial) === 'space';
+    return this.spaces.forCard(serial).space() !== undefined;
   }
 
   hasUnregisteredSpaceFile(serial: string): boolean {
@@ -153,8 +153,7 @@ export class WorkspaceLifecycle {
   /** Runs `move`, which may give one card's folder to another, with every drive closed. */
   async handOver({ from, to }: { from: string; to: string }, move: () => Promise<void>): Promise<void> {
     await this.onRemoved();
-    if (this.drive.standing() !== null) throw new Error('the drive could not be closed');
-    await this.spaces.forCard(from).handOver(to, move);
+    await this.drive.whileClosed(() => this.spaces.forCard(from).handOver(to, move));
   }
 
   /** In GiB: as it was made, or has grown since. */
@@ -168,8 +167,8 @@ export class WorkspaceLifecycle {
 
   /** What a build would make, or the space that the card has. */
   precheck(serial: string): WorkspacePrecheck {
-    if (this.hasUnregisteredSpaceFile(serial)) return { kind: 'conflict' };
-    const existing = this.spaces.forCard(serial).space();
+    const existing = this.spaces.holdingOf(serial);
+    if (existing === 'unregistered') return { kind: 'conflict' };
     if (existing) {
       const drive = normalizeDrive(existing.driveLetter);
       return { kind: 'ok', capacityGb: this.capacityGbOf(existing), drive, existing: true };
@@ -188,13 +187,14 @@ export class WorkspaceLifecycle {
   async buildOnActivation(
     serial: string,
     target?: SpaceProposal,
-  ): Promise<PartitionBuildResult | 'too-small' | null> {
-    if (this.hasUnregisteredSpaceFile(serial)) {
+  ): Promise<PartitionBuildResult | 'conflict' | 'too-small' | null> {
+    const existing = this.spaces.holdingOf(serial);
+    if (existing === 'unregistered') {
       this.deps.log('build refused: a space file lies here that the registry does not know');
-      return null;
+      return 'conflict';
     }
     const space = this.spaces.forCard(serial);
-    const letter = stripColon(space.space()?.driveLetter ?? target?.drive ?? this.freeLetter());
+    const letter = stripColon(existing?.driveLetter ?? target?.drive ?? this.freeLetter());
     return this.opening(space, letter, null, (opening) => this.build(space, opening, target));
   }
 

@@ -26,9 +26,9 @@ async function buildAndOpen(
   serial: string,
   target: SpaceProposal | undefined,
 ): Promise<WorkspaceBuildOutcome> {
-  if (lifecycle.hasUnregisteredSpaceFile(serial)) return { kind: 'conflict' };
   const closed = lifecycle.drive.nextClose();
   const result = await lifecycle.buildOnActivation(serial, target);
+  if (result === 'conflict') return { kind: 'conflict' };
   if (result === 'too-small') return { kind: 'space-too-small' };
   if (result === null) return { kind: 'failed', retryable: true };
 
