@@ -192,9 +192,8 @@ describe('AppShell', () => {
       'nav.request': () => ({ ok: false, kind: 'blocked', moduleId: 'settings', snapshotRevision: 4 }),
     });
     await userEvent.click(await screen.findByTestId('status-device'));
-    await userEvent.click(
-      await screen.findByRole('button', { name: lookup('drawer.card-status.action.recovery') }),
-    );
+    const drawer = within(screen.getByTestId('card-status-drawer'));
+    await userEvent.click(await drawer.findByText(lookup('drawer.card-status.action.recovery')));
     await waitFor(() =>
       expect(bridge.sent('nav.request')).toEqual([{ moduleId: 'settings', expectedSnapshotRevision: 4 }]),
     );

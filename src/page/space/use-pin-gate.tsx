@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect } from 'react';
 import type { SpacePinResult } from '#shared/space';
 import { type PinPurpose, PinVerifyDialog, usePinDialog } from '../kit';
-import { useWayToNewPin } from './new-pin';
+import { useCardWay } from './card-way';
 import { useNewPinDue } from './use-card-status';
 
 export interface PinGateOptions {
@@ -26,14 +26,14 @@ export function usePinGate({ purpose, verify, isNeeded, onVerified }: PinGateOpt
     onSettled: ({ ok }) => ok && onVerified?.(),
   });
   const newPinDue = useNewPinDue();
-  const wayToNewPin = useWayToNewPin();
+  const way = useCardWay();
   useEffect(() => {
     if (open && !isNeeded) hide();
   }, [open, isNeeded, hide]);
 
   function setNewPin() {
     hide();
-    wayToNewPin();
+    way?.onClick();
   }
   return {
     openPin: show,

@@ -18,26 +18,43 @@ const NEW_PIN_DUE = { ...PIN_REQUIRED, newPinDue: true } as const;
 
 afterEach(cleanup);
 
-it.each<[string, ComponentType]>([
+const PAGES: [string, ComponentType][] = [
   ['home', OverviewPage],
   ['drive', SpacePage],
   ['vault', VaultHomePage],
   ['cloud', CloudPage],
   ['conversations', ConversationPage],
   ['card drawer', CardStatusDrawer],
-])('leads from the %s page to the new PIN that is due, and asks for no other', async (_, Page) => {
+];
+
+it.each(PAGES)(
+  'leads from the %s page to the new PIN that is due, and asks for no other',
+  async (_, Page) => {
+    const { module } = await showScreen(<Page />, {
+      'space.status': () => NEW_PIN_DUE,
+      'vault.status': () => NEW_PIN_DUE,
+      'conversation.status': () => PIN_REQUIRED,
+    });
+    for (const request of ['settings.hw.verify-pin', 'settings.hw.pin-required'] as const)
+      expect(screen.queryByText(lookup(request))).toBeNull();
+    await userEvent.click(
+      await screen.findByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
+    );
+    expect(document.querySelector('input')).toBeNull();
+    expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
+  },
+);
+
+it.each(PAGES)('names the same way out of a lost card on the %s page', async (_, Page) => {
+  const shut = () => ({ kind: 'card', card: { kind: 'card-lost' } }) as const;
   const { module } = await showScreen(<Page />, {
-    'space.status': () => NEW_PIN_DUE,
-    'vault.status': () => NEW_PIN_DUE,
-    'conversation.status': () => PIN_REQUIRED,
+    'space.status': () => ({ kind: 'card-lost' }),
+    'vault.status': shut,
+    'conversation.status': shut,
   });
-  for (const request of ['settings.hw.verify-pin', 'settings.hw.pin-required'] as const)
-    expect(screen.queryByText(lookup(request))).toBeNull();
-  await userEvent.click(
-    await screen.findByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
-  );
-  expect(document.querySelector('input')).toBeNull();
-  expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
+  expect(screen.getByText(lookup('activation.result.blocked.lost'))).toBeTruthy();
+  await userEvent.click(screen.getByText(lookup('drawer.card-status.action.recovery')));
+  expect([module(), takeSettingsItem()]).toEqual(['settings', 'loss']);
 });
 
 it('takes the field from a request for the PIN that is open already', async () => {
