@@ -10,7 +10,7 @@ import type { SpaceStatus } from '#shared/space';
 import type { TaskStatus, TaskView } from '#shared/tasks';
 import { SETUP_ANSWERS, withCard } from '../activation/setup-answers';
 import { SnackbarStack } from '../kit';
-import { openActivationWizard, takeSettingsItem } from '../kit/signals';
+import { openActivationWizard, openDataRecovery, takeSettingsItem } from '../kit/signals';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
 import { AppShell } from './app-shell';
@@ -145,6 +145,17 @@ describe('AppShell', () => {
     await press('activation-enter-overview');
     await screen.findByTestId('app-shell');
     expect(atoms.get('nav.section').get()).toBe('overview');
+  });
+
+  it('leads from an application for data recovery back to where it began', async () => {
+    start({ 'recovery.entry': () => ({ state: 'apply' }) });
+    await screen.findByTestId('app-shell');
+    act(() => {
+      runtimes.at(-1)!.atoms.get('nav.section').set('settings');
+      openDataRecovery();
+    });
+    await userEvent.click(await screen.findByTestId('data-recovery-back'));
+    expect((await screen.findByTestId('settings-page')).dataset.item).toBe('loss');
   });
 
   it('draws nothing anew while jobs only get on', async () => {
