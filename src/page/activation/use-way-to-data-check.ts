@@ -1,7 +1,7 @@
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { useEffect, useState } from 'react';
 import type { RecoveryEntryResult } from '#shared/recovery';
-import { openDataRecovery, useActivationWizardGeneration } from '../kit';
+import { openDataRecovery, useActivationWizardGeneration, useDataRecoveryOpen } from '../kit';
 
 /** After a service that gave no answer. Each pause is twice as long as the one before. */
 const FIRST_PAUSE_MS = 5000;
@@ -20,6 +20,8 @@ export function useWayToDataCheck(signedIn: boolean, isSetUp: boolean): void {
   const occasion = 2 * useActivationWizardGeneration() + (isOpen ? 1 : 0);
   const [lastUsed, setLastUsed] = useState(-1);
   if (!signedIn && lastUsed !== -1) setLastUsed(-1);
+  // Whoever is there already must not be led back on leaving.
+  if (useDataRecoveryOpen() && signedIn && occasion > lastUsed) setLastUsed(occasion);
 
   const isDue = signedIn && isSetUp && occasion > lastUsed;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the card is a reason to expect another answer

@@ -2,6 +2,8 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { type ReactNode, useState } from 'react';
 import { type AreaCheck, RECOVERY_AREAS, type RecoveryVerifyResult } from '#shared/recovery';
+import type { SpaceStatus } from '#shared/space';
+import type { VaultStatus } from '#shared/vault';
 import {
   Alert,
   CheckCircleIcon,
@@ -21,9 +23,7 @@ import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
 import { NewPinForm } from '../settings/card/reset-pin-flow';
-import { recheckSpace } from '../space/space-actions';
-import { usePinGate } from '../space/use-pin-gate';
-import { needsPin } from '../vault/vault-status';
+import { useVaultStatusActions, vaultStatusView } from '../vault/vault-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
 
@@ -89,11 +89,6 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
   const navigate = useNavigate();
   const [result, setResult] = useState<VerificationResult | null>(null);
   const [running, during] = useBusy();
-  const { openPin, pinDialog } = usePinGate({
-    purpose: 'return-task',
-    verify: (pin) => cvlClient.space.verifyPin({ pin }),
-    isNeeded: needsPin(vault),
-  });
 
   async function verify() {
     const found = await api.verify().catch(() => ({ state: 'not-ready' }) as const);
@@ -114,27 +109,38 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
       </StepPage>
     );
   }
-  const isShut = vault.kind === 'card' || vault.kind === 'pin-required';
+  if ((vault.kind === 'card' || vault.kind === 'pin-required') && result?.state !== 'completed')
+    return <CardNeeded vault={vault} footer={wayBack} />;
   return (
-    <>
-      {isShut && result?.state !== 'completed' ? (
-        <CardNeeded asksPin={vault.kind === 'pin-required'} onPin={openPin} footer={wayBack} />
-      ) : (
-        <Findings
-          result={result}
-          running={running}
-          onVerify={() => during(verify())}
-          onExit={onExit}
-          onEnterOverview={() => void navigate('overview').then(onExit)}
-        />
-      )}
-      {pinDialog}
-    </>
+    <Findings
+      result={result}
+      running={running}
+      onVerify={() => during(verify())}
+      onExit={onExit}
+      onEnterOverview={() => void navigate('overview').then(onExit)}
+    />
   );
 }
 
-function CardNeeded({ asksPin, onPin, footer }: { asksPin: boolean; onPin: () => void; footer: ReactNode }) {
-  const [looking, during] = useBusy();
+/** Everywhere else it is another card that is needed, or none is there. */
+const HINTS: Partial<Record<SpaceStatus['kind'], TextKey>> = {
+  checking: 'settings.hw.checking',
+  unknown: 'settings.hw.unknown',
+  'pin-locked': 'settings.hw.pin-locked',
+  'pin-required': 'datarecovery.verify.pin-hint',
+};
+
+interface CardNeededProps {
+  vault: VaultStatus & { kind: 'card' | 'pin-required' };
+  footer: ReactNode;
+}
+
+function CardNeeded({ vault, footer }: CardNeededProps) {
+  const { onAction, busy, pinDialog } = useVaultStatusActions(vault, 'return-task');
+  const view = vaultStatusView(vault);
+  const action = (view.kind === 'status' && view.status.action) || 'recheck-connection';
+  const asksPin = action === 'verify-pin';
+  const { kind } = vault.kind === 'card' ? vault.card : vault;
   return (
     <StepPage
       data-testid="recovery-verify"
@@ -144,8 +150,8 @@ function CardNeeded({ asksPin, onPin, footer }: { asksPin: boolean; onPin: () =>
       description={lookup('datarecovery.verify.desc')}
       actions={
         <MainAction
-          loading={looking}
-          onClick={asksPin ? onPin : () => during(recheckSpace('recheck-connection'))}
+          loading={busy}
+          onClick={() => onAction(action)}
           data-testid={asksPin ? 'recovery-verify-pin' : 'recovery-verify-retry'}
         >
           {lookup(asksPin ? 'settings.hw.verify-pin' : 'activation.action.retry-detect')}
@@ -153,9 +159,8 @@ function CardNeeded({ asksPin, onPin, footer }: { asksPin: boolean; onPin: () =>
       }
       footer={footer}
     >
-      <Alert role="status">
-        {lookup(asksPin ? 'datarecovery.verify.pin-hint' : 'datarecovery.verify.connect')}
-      </Alert>
+      <Alert role="status">{lookup(HINTS[kind] ?? 'datarecovery.verify.connect')}</Alert>
+      {pinDialog}
     </StepPage>
   );
 }

@@ -152,7 +152,7 @@ const RECHECKS = {
 };
 
 /** A locked card and an unknown outcome are the PIN dialog's own to tell. */
-export function needsPin(status: VaultStatus): boolean {
+function needsPin(status: VaultStatus): boolean {
   if (status.kind !== 'card') return status.kind === 'pin-required';
   return status.card.kind === 'pin-locked' || status.card.kind === 'unknown';
 }
