@@ -112,6 +112,7 @@ describe('the verification', () => {
     card(NO_CARD);
     await see('datarecovery.verify.connect');
     await waitFor(() => expect(screen.queryByLabelText(lookup('pin.verify.field'))).toBeNull());
+    expect(await button('activation.action.retry-detect')).toBe(document.activeElement);
   });
 
   it('shows what each area gave, and ends with the record on the overview, also without the card', async () => {
