@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { lookup } from '@corvel/i18n';
-import { cleanup, screen, within } from '@testing-library/react';
+import { cleanup, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ComponentType } from 'react';
 import { afterEach, expect, it } from 'vitest';
@@ -65,10 +65,9 @@ it('takes the field from a request for the PIN that is open already', async () =
   await userEvent.click(screen.getByRole('button', { name: lookup('space.action.open') }));
   expect(document.querySelector('input')).toBeTruthy();
   await send('host.space.status', NEW_PIN_DUE);
-  expect(document.querySelector('input')).toBeNull();
-  const dialog = within(screen.getByTestId('pin-verify-dialog'));
+  await waitFor(() => expect(document.querySelector('input')).toBeNull());
   await userEvent.click(
-    dialog.getByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
+    screen.getByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
   );
   expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
 });

@@ -27,18 +27,14 @@ export function usePinGate({ purpose, verify, isNeeded, onVerified }: PinGateOpt
   });
   const newPinDue = useNewPinDue();
   const way = useCardWay();
+  // The card has the factory PIN while a new one is due: any that its owner entered would cost a try.
+  const mayStay = isNeeded && !newPinDue;
   useEffect(() => {
-    if (open && !isNeeded) hide();
-  }, [open, isNeeded, hide]);
+    if (open && !mayStay) hide();
+  }, [open, mayStay, hide]);
 
-  function setNewPin() {
-    hide();
-    way?.onClick();
-  }
   return {
-    openPin: show,
-    pinDialog: (
-      <PinVerifyDialog {...dialog} purpose={purpose} onSetNewPin={newPinDue ? setNewPin : undefined} />
-    ),
+    openPin: newPinDue && way ? way.onClick : show,
+    pinDialog: <PinVerifyDialog {...dialog} purpose={purpose} />,
   };
 }
