@@ -31,7 +31,6 @@ it.each<[SpaceStatus, string, string | null]>([
   [{ kind: 'loss-unverifiable' }, 'warning', 'recheck-status'],
   [{ kind: 'pin-required', afterSleep: true }, 'warning', 'verify-pin'],
   [{ kind: 'pin-locked' }, 'error', 'recovery'],
-  [{ kind: 'card-lost' }, 'warning', 'recovery'],
   [{ kind: 'card-lost', retired: true }, 'warning', null],
   [{ kind: 'needs-setup', reason: 'activation' }, 'warning', 'activate'],
   [{ kind: 'needs-setup', reason: 'space' }, 'warning', 'setup-computer'],

@@ -177,7 +177,7 @@ const NEW_PIN_DUE: CardIndicator = {
 const LOST: CardIndicator = {
   ...CARD_INDICATOR_STATES['LOST-OR-BLOCKED'],
   drawerDetailKey: 'activation.result.blocked.lost',
-  action: { kind: 'recovery', label: 'drawer.card-status.action.recovery' },
+  action: { kind: 'recovery', label: 'settings.lost.recover.title' },
 };
 const RETIRED: CardIndicator = {
   ...CARD_INDICATOR_STATES['LOST-OR-BLOCKED'],

@@ -53,7 +53,7 @@ it.each(PAGES)('names the same way out of a lost card on the %s page', async (_,
     'conversation.status': shut,
   });
   expect(screen.getByText(lookup('activation.result.blocked.lost'))).toBeTruthy();
-  await userEvent.click(screen.getByText(lookup('drawer.card-status.action.recovery')));
+  await userEvent.click(screen.getByText(lookup('settings.lost.recover.title')));
   expect([module(), takeSettingsItem()]).toEqual(['settings', 'loss']);
 });
 
