@@ -20,7 +20,8 @@ export type SpaceStatus =
   | { kind: 'card-fault' }
   | { kind: 'pin-locked' }
   | { kind: 'account-mismatch' }
-  | { kind: 'card-lost' }
+  /** `retired`: a replacement card has taken its place. */
+  | { kind: 'card-lost'; retired?: true }
   | { kind: 'unbinding' }
   | { kind: 'loss-unverifiable' }
   | { kind: 'unrecognized'; needsReset: boolean }

@@ -172,7 +172,10 @@ describe('the status', () => {
   });
 
   it('opens nothing while its folder is being moved, and is in use only once something was put in', async () => {
-    expect(await vault.dataArea.isInUse('card')).toBe(false);
+    expect([await vault.host.verifyRecovery(), await vault.dataArea.isInUse('card')]).toEqual([
+      'none',
+      false,
+    ]);
     await newFolder('A');
     const move = async () => {
       expect(await vault.host.recheck()).toEqual({ kind: 'loading' });

@@ -68,7 +68,7 @@ it.each<[Facts, SpaceStatus]>([
   [{ found: { outcome: 'belongs-to-another-user' }, mountedDrive: 'M:' }, { kind: 'account-mismatch' }],
   [{ found: { outcome: 'account-has-other-card' } }, { kind: 'account-mismatch' }],
   [blockedAs('lost'), { kind: 'card-lost' }],
-  [blockedAs('retired'), { kind: 'card-lost' }],
+  [blockedAs('retired'), { kind: 'card-lost', retired: true }],
   [blockedAs('locked'), { kind: 'pin-locked' }],
   [blockedAs('unbinding'), { kind: 'unbinding' }],
   [blockedAs('loss-unverifiable'), { kind: 'loss-unverifiable' }],

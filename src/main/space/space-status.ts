@@ -33,13 +33,13 @@ export interface SpaceContext {
   removalNotice: 'closed' | 'unverified' | null;
 }
 
-const BLOCKED_STATUS = {
-  lost: 'card-lost',
-  retired: 'card-lost',
-  locked: 'pin-locked',
-  unbinding: 'unbinding',
-  'loss-unverifiable': 'loss-unverifiable',
-} as const satisfies Record<BlockedReason, SpaceStatus['kind']>;
+const BLOCKED_STATUS: Record<BlockedReason, SpaceStatus> = {
+  lost: { kind: 'card-lost' },
+  retired: { kind: 'card-lost', retired: true },
+  locked: { kind: 'pin-locked' },
+  unbinding: { kind: 'unbinding' },
+  'loss-unverifiable': { kind: 'loss-unverifiable' },
+};
 
 export const sameStatus = (previous: SpaceStatus | null, next: SpaceStatus): boolean =>
   previous !== null && JSON.stringify(previous) === JSON.stringify(next);
@@ -94,7 +94,7 @@ export function fromDetect(result: ActivationDetectResult, context?: SpaceContex
     case 'account-has-other-card':
       return { kind: 'account-mismatch' };
     case 'lost-or-blocked':
-      return { kind: BLOCKED_STATUS[result.blockedReason] };
+      return BLOCKED_STATUS[result.blockedReason];
     case 'unrecognized':
       return { kind: 'unrecognized', needsReset: result.unrecognizedReason === 'needs-reset' };
     case 'unknown':

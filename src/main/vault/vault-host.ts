@@ -1,3 +1,4 @@
+import type { AreaCheck } from '#shared/recovery';
 import type { CardAccess } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
 import { verifyKeys } from './library/asset-reads';
@@ -102,12 +103,13 @@ export class VaultHost {
   }
 
   /** Whether this card can load every key of the vault, after a data recovery. */
-  async verifyRecovery(): Promise<'ok' | 'incomplete'> {
+  async verifyRecovery(): Promise<AreaCheck> {
     await this.opened();
     // An opening with the first PIN has failed if the service had not yet made the keys ready for this card.
     await this.recheck();
     const library = this.library();
-    return library && (await verifyKeys(library)).failed === 0 ? 'ok' : 'incomplete';
+    if (!library || (await verifyKeys(library)).failed > 0) return 'incomplete';
+    return library.isEmpty ? 'none' : 'ok';
   }
 
   /** Nothing opens or changes the vault during `move`; afterwards whatever lies in its place is opened. */

@@ -3,7 +3,7 @@ import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/
 import type { ConversationStatus } from '#shared/conversation';
 import { ContactsIcon, StatusCard } from '../kit';
 import { useBusy } from '../lib/use-busy';
-import { PinRequest } from '../space/new-pin';
+import { CardNeed } from '../space/card-way';
 import { usePinGate } from '../space/use-pin-gate';
 import {
   contactsGateView,
@@ -77,8 +77,8 @@ export function ContactsStatusPanel({ status, onAction, actionBusy }: ContactsSt
     />
   );
   return (
-    <PinRequest asks={action === 'verify-pin'} icon={icon}>
+    <CardNeed state={state} icon={icon}>
       {panel}
-    </PinRequest>
+    </CardNeed>
   );
 }

@@ -7,8 +7,6 @@ import type { SpaceGrowTaskAlert } from '../space/growth';
 /** What the page's buttons do. A button is busy for as long as a promise that it got is open. */
 export interface OverviewActions {
   verifyPin: () => void;
-  setNewPin: () => void;
-  activate: () => void;
   recheck: (kind: CardRecheck) => Promise<unknown>;
   openSpace: () => Promise<unknown>;
   startConversation: () => void;
@@ -27,8 +25,8 @@ export interface OverviewAction {
   primary?: boolean;
 }
 
-/** `needsPin`: the card is there, and nothing but its PIN is missing. */
-export type OverviewAbsence = { kind: 'loading' | 'failed' | 'restricted'; needsPin?: boolean };
+/** `need`: what the card lacks that has to do with it. */
+export type OverviewAbsence = { kind: 'loading' | 'failed' } | { kind: 'restricted'; need: string };
 
 export type OverviewSectionState<Data> =
   | OverviewAbsence

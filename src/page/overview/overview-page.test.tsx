@@ -30,7 +30,8 @@ it.each<[SpaceStatus, string, string | null]>([
   [{ kind: 'multi-card' }, 'warning', 'recheck-connection'],
   [{ kind: 'loss-unverifiable' }, 'warning', 'recheck-status'],
   [{ kind: 'pin-required', afterSleep: true }, 'warning', 'verify-pin'],
-  [{ kind: 'pin-locked' }, 'error', null],
+  [{ kind: 'pin-locked' }, 'error', 'recovery'],
+  [{ kind: 'card-lost', retired: true }, 'warning', null],
   [{ kind: 'needs-setup', reason: 'activation' }, 'warning', 'activate'],
   [{ kind: 'needs-setup', reason: 'space' }, 'warning', 'setup-computer'],
   [{ kind: 'open-failed' }, 'success', null],
@@ -180,9 +181,12 @@ describe('the continue list', () => {
       lookup('overview.need-card'),
     ],
     [
-      'only the PIN is missing',
-      { 'conversation.status': () => ({ kind: 'pin-required' }) },
-      lookup('settings.diag.pc-binding.login-required') + lookup('overview.need-card'),
+      'the card lacks its new PIN',
+      {
+        'space.status': () => ({ kind: 'pin-required', newPinDue: true }),
+        'conversation.status': () => ({ kind: 'pin-required' }),
+      },
+      lookup('settings.rpin.forced.title'),
     ],
   ])('says so when %s', async (_, answers, told) => {
     await show(answers);

@@ -9,8 +9,8 @@ import {
 } from '../kit';
 import { useNavigate } from '../navigation/nav-intent';
 import { useCardStatusView } from '../settings/card-status-view';
+import { useCardWay } from '../space/card-way';
 import { useRunningGrowth } from '../space/growth';
-import { useWayToNewPin } from '../space/new-pin';
 import { recheckSpace } from '../space/space-actions';
 import { useHardwarePinDialog } from '../space/use-hardware-pin-dialog';
 import { buildOverviewView, type OverviewInputs } from './build-overview-view';
@@ -41,6 +41,7 @@ function LiveOverview() {
   const inputs: OverviewInputs = {
     space: useAtomValue(useRuntime().atoms.get('space.status')),
     card: useCardStatusView(),
+    way: useCardWay(),
     growth: useRunningGrowth(),
     fileTasks: useTasksShare(),
     conv: useConversationShare(),
@@ -53,8 +54,6 @@ function LiveOverview() {
 
   const actions: OverviewActions = {
     verifyPin: openPin,
-    setNewPin: useWayToNewPin(),
-    activate: openActivationWizard,
     recheck: recheckSpace,
     openSpace: async () => {
       if ((await cvlClient.space.open()).needsPin) openPin();

@@ -7,7 +7,6 @@ import {
   InfoIcon,
   PageCard,
   PageSection,
-  PinPadIcon,
   PlugDuotoneIcon,
 } from '../kit';
 import { classNames } from '../lib/class-names';
@@ -47,17 +46,16 @@ export function OverviewCard({
 const NOTES = {
   loading: { text: 'overview.loading', glyph: <CircularProgress size={24} /> },
   failed: { text: 'overview.failed', glyph: <InfoIcon /> },
-  restricted: { text: 'overview.need-card', glyph: <PlugDuotoneIcon /> },
 } as const;
 
 /** Stands for a section that has nothing to show. */
-export function OverviewNote({ state: { kind, needsPin } }: { state: OverviewAbsence }) {
+export function OverviewNote({ state }: { state: OverviewAbsence }) {
+  const { kind } = state;
   return (
     <div className={classNames('cvl-overview__note', kind === 'loading' && 'cvl-after-a-moment')}>
-      <span aria-hidden="true">{needsPin ? <PinPadIcon /> : NOTES[kind].glyph}</span>
-      {needsPin && <p className="cvl-overview__next">{lookup('settings.diag.pc-binding.login-required')}</p>}
+      <span aria-hidden="true">{kind === 'restricted' ? <PlugDuotoneIcon /> : NOTES[kind].glyph}</span>
       <p data-testid="ov-note" data-kind={kind}>
-        {lookup(NOTES[kind].text)}
+        {kind === 'restricted' ? state.need : lookup(NOTES[kind].text)}
       </p>
     </div>
   );

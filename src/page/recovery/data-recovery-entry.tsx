@@ -1,16 +1,23 @@
 import { lookup } from '@corvel/i18n';
-import { ShieldIcon } from '../kit';
+import { useState } from 'react';
+import { ShieldIcon, WarningIcon } from '../kit';
 import { useAnswer } from '../lib/use-answer';
-import { StepPage } from '../onboard';
+import { MainAction, StepPage, WayBack } from '../onboard';
 import { DataRecoveryRequest, type DataRecoveryRequestProps } from './data-recovery-request';
 import { RecoveryVerifyPage } from './recovery-verify-page';
 
 /** The check of the restored data where a case waits for it; else the application. */
-export function DataRecoveryEntry({
+export function DataRecoveryEntry(props: DataRecoveryRequestProps) {
+  const [asks, setAsks] = useState(0);
+  return <Entry key={asks} {...props} onAskAgain={() => setAsks(asks + 1)} />;
+}
+
+function Entry({
   maskedPhone,
   onExit,
+  onAskAgain,
   api = cvlClient.recovery,
-}: DataRecoveryRequestProps) {
+}: DataRecoveryRequestProps & { onAskAgain: () => void }) {
   const entry = useAnswer('entry', () => api.entry());
   if (entry === null) {
     return (
@@ -22,7 +29,27 @@ export function DataRecoveryEntry({
       />
     );
   }
-  if (entry !== 'failed' && entry.state === 'verify')
-    return <RecoveryVerifyPage access={entry.access} onExit={onExit} api={api} />;
-  return <DataRecoveryRequest maskedPhone={maskedPhone} onExit={onExit} api={api} />;
+  // Whoever has a case must not be led to apply for another.
+  if (entry === 'failed' || entry.state === 'unknown') {
+    return (
+      <StepPage
+        glyph={WarningIcon}
+        tone="warning"
+        title={lookup('datarecovery.title')}
+        description={lookup('settings.rpin.error.unreachable')}
+        actions={
+          <MainAction onClick={onAskAgain} data-testid="recovery-entry-retry">
+            {lookup('activation.action.recheck-recovery')}
+          </MainAction>
+        }
+        footer={<WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>}
+        data-testid="recovery-entry-unknown"
+      />
+    );
+  }
+  return entry.state === 'verify' ? (
+    <RecoveryVerifyPage onExit={onExit} onNotReady={onAskAgain} api={api} />
+  ) : (
+    <DataRecoveryRequest maskedPhone={maskedPhone} onExit={onExit} api={api} />
+  );
 }

@@ -7,6 +7,7 @@ import userEvent from '@testing-library/user-event';
 import { StrictMode } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { RECOVERY_AREAS, type RecoveryFindings } from '#shared/recovery';
+import type { VaultStatus } from '#shared/vault';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
 import { DataRecoveryEntry } from '.';
@@ -18,7 +19,7 @@ afterEach(cleanup);
 const broken = () => Promise.reject(new Error('broken'));
 
 function start(answers: Answers) {
-  bridge = new BridgeStandIn({ 'recovery.entry': broken, ...answers }).install();
+  bridge = new BridgeStandIn({ 'recovery.entry': () => ({ state: 'apply' }), ...answers }).install();
   const onExit = vi.fn();
   runtime = createClientRuntime();
   render(
@@ -91,55 +92,48 @@ describe('the verification', () => {
     materials: 'pending',
   };
   const rows = () => RECOVERY_AREAS.map((area) => screen.getByTestId(`recovery-area-${area}`).dataset.state);
-  const withAccess = (access: 'verified' | 'pin-required' | 'blocked'): Answers => ({
-    'recovery.entry': () => ({ state: 'verify', access }),
-  });
+  const NO_CARD: VaultStatus = { kind: 'card', card: { kind: 'no-card' } };
+  const card = (status: VaultStatus) => act(() => runtime.atoms.get('vault.status').set(status));
+  const AWAITED: Answers = { 'recovery.entry': () => ({ state: 'verify', access: 'verified' }) };
 
-  it.each([
-    ['not-needed', 'verified'],
-    ['card-changed', 'blocked'],
-  ] as const)('goes on from a PIN answered "%s" as %s', async (reason, access) => {
-    start({ ...withAccess('pin-required'), 'space.verifyPin': () => ({ ok: false, reason }) });
-    await press('settings.hw.verify-pin');
-    bridge.answer(withAccess('blocked'));
-    await userEvent.type(await screen.findByLabelText(lookup('pin.verify.field')), '24681357{Enter}');
-    await waitFor(() => expect(screen.getByTestId('recovery-verify').dataset.access).toBe(access));
-  });
+  function check(status: VaultStatus, answers: Answers = {}) {
+    const onExit = start({ ...AWAITED, ...answers });
+    card(status);
+    return onExit;
+  }
 
-  it('stops asking for the card once that has been checked', async () => {
-    start(withAccess('blocked'));
+  it('asks for the card, then for its PIN, and forgets what was typed when the card goes', async () => {
+    check(NO_CARD);
     await see('datarecovery.verify.connect');
-    bridge.answer(withAccess('pin-required'));
-    act(() => runtime.atoms.get('space.status').set({ kind: 'pin-required' }));
+    card({ kind: 'pin-required' });
     expect(await button('settings.hw.verify-pin')).toBe(document.activeElement);
+    await press('settings.hw.verify-pin');
+    await userEvent.type(await screen.findByLabelText(lookup('pin.verify.field')), '2468');
+    card(NO_CARD);
+    await see('datarecovery.verify.connect');
+    await waitFor(() => expect(screen.queryByLabelText(lookup('pin.verify.field'))).toBeNull());
+    expect(await button('activation.action.retry-detect')).toBe(document.activeElement);
   });
 
-  it('shows what each area gave, forgets it with the card, and ends with the record on the overview', async () => {
-    const onExit = start({
-      ...withAccess('verified'),
-      'recovery.verify': () => ({ state: 'incomplete', ...findings }),
-    });
+  it('shows what each area gave, and ends with the record on the overview, also without the card', async () => {
+    const onExit = check(
+      { kind: 'loading' },
+      { 'recovery.verify': () => ({ state: 'incomplete', ...findings }) },
+    );
     await press('datarecovery.verify.start');
     await see('datarecovery.verify.materials-pending');
     expect(rows()).toEqual(['incomplete', 'ok', 'none', 'unknown']);
 
-    bridge.answer({ ...withAccess('blocked'), 'recovery.verify': broken });
-    await press('datarecovery.verify.continue');
-    await see('datarecovery.verify.connect');
     bridge.answer({
-      ...withAccess('verified'),
       'recovery.verify': () => ({
         state: 'completed',
         record: { caseId: 'case-1', completedAt: null },
         ...findings,
       }),
     });
-    await press('activation.action.retry-detect');
-    await button('datarecovery.verify.start');
-    expect(rows()).toEqual(['pending', 'pending', 'pending', 'pending']);
-
-    await userEvent.keyboard('{Enter}');
+    await press('datarecovery.verify.continue');
     expect((await screen.findByTestId('recovery-record')).textContent).toContain('case-1');
+    card(NO_CARD);
     await see('datarecovery.record.unreadable');
     expect(screen.queryByText(lookup('datarecovery.verify.materials-pending'))).toBeNull();
     runtime.atoms.get('nav.section').set('settings');
@@ -149,5 +143,19 @@ describe('the verification', () => {
     await press('datarecovery.verify.back-overview');
     await waitFor(() => expect(onExit).toHaveBeenCalledOnce());
     expect(runtime.atoms.get('nav.section').get()).toBe('overview');
+  });
+
+  it('says so when the service does not answer, and offers no application meanwhile', async () => {
+    check({ kind: 'loading' }, { 'recovery.verify': () => ({ state: 'not-ready' }) });
+    await button('datarecovery.verify.start');
+    bridge.answer({ 'recovery.entry': () => ({ state: 'unknown' }) });
+    await press('datarecovery.verify.start');
+    await see('settings.rpin.error.unreachable');
+    bridge.answer({ 'recovery.entry': broken });
+    await press('activation.action.recheck-recovery');
+    await see('settings.rpin.error.unreachable');
+    bridge.answer(AWAITED);
+    await press('activation.action.recheck-recovery');
+    expect(await button('datarecovery.verify.start')).toBe(document.activeElement);
   });
 });

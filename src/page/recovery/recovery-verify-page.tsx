@@ -1,7 +1,9 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import type { ReactNode } from 'react';
-import type { CvlClient } from '#shared/cvl-client';
-import { type AreaCheck, RECOVERY_AREAS, type RecoveryCardAccess } from '#shared/recovery';
+import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
+import { type ReactNode, useState } from 'react';
+import { type AreaCheck, RECOVERY_AREAS, type RecoveryVerifyResult } from '#shared/recovery';
+import type { SpaceStatus } from '#shared/space';
+import type { VaultStatus } from '#shared/vault';
 import {
   Alert,
   CheckCircleIcon,
@@ -9,29 +11,29 @@ import {
   CloudModuleIcon,
   MessagingModuleIcon,
   PinPadIcon,
-  PinVerifyDialog,
   PlugDuotoneIcon,
   ShieldIcon,
   type StatusTone,
-  usePinDialog,
   VaultModuleIcon,
   WarningIcon,
   WorkspaceModuleIcon,
 } from '../kit';
 import { formatRecordTime } from '../lib/format-date';
+import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
 import { NewPinForm } from '../settings/card/reset-pin-flow';
-import { useNewPinDue } from '../space/use-card-status';
+import { useVaultStatusActions, vaultStatusView } from '../vault/vault-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
-import { type RecoveryVerifyState, useVerification } from './use-verification';
 
-export interface RecoveryVerifyPageProps {
-  access: RecoveryCardAccess;
+export type VerificationResult = Exclude<RecoveryVerifyResult, { state: 'not-ready' }>;
+
+interface RecoveryVerifyPageProps {
   onExit: () => void;
-  api?: RecoveryApi;
-  spaceApi?: Pick<CvlClient['space'], 'verifyPin' | 'checkSession'>;
+  /** The card has gone, or no case can be read that waits for this. */
+  onNotReady: () => void;
+  api: RecoveryApi;
 }
 
 const AREAS = {
@@ -82,21 +84,20 @@ const RESULTS: Record<
 };
 
 /** With the replacement card and its PIN: can the data of each area be reached again? */
-export function RecoveryVerifyPage({
-  access,
-  onExit,
-  api = cvlClient.recovery,
-  spaceApi = cvlClient.space,
-}: RecoveryVerifyPageProps) {
-  const { state, lookAgain, verify, pinVerified } = useVerification(api, access);
+export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPageProps) {
+  const vault = useAtomValue(useRuntime().atoms.get('vault.status'));
   const navigate = useNavigate();
-  const pin = usePinDialog({
-    verify: (typed) => spaceApi.verifyPin({ pin: typed }),
-    recheck: () => spaceApi.checkSession(),
-    onSettled: (result) => (result.ok || result.reason === 'not-needed' ? pinVerified() : void lookAgain()),
-  });
+  const [result, setResult] = useState<VerificationResult | null>(null);
+  const [running, during] = useBusy();
+
+  async function verify() {
+    const found = await api.verify().catch(() => ({ state: 'not-ready' }) as const);
+    if (found.state === 'not-ready') onNotReady();
+    else setResult(found);
+  }
+
   const wayBack = <WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>;
-  if (useNewPinDue()) {
+  if (vault.kind === 'pin-required' && vault.newPinDue) {
     return (
       <StepPage
         data-testid="recovery-new-pin"
@@ -108,64 +109,72 @@ export function RecoveryVerifyPage({
       </StepPage>
     );
   }
+  if ((vault.kind === 'card' || vault.kind === 'pin-required') && result?.state !== 'completed')
+    return <CardNeeded vault={vault} footer={wayBack} />;
   return (
-    <>
-      {state.access === 'verified' ? (
-        <Findings
-          state={state}
-          onVerify={verify}
-          onExit={onExit}
-          onEnterOverview={() => void navigate('overview').then(onExit)}
-        />
-      ) : (
-        <CardNeeded state={state} onPin={pin.show} onLookAgain={lookAgain} footer={wayBack} />
-      )}
-      <PinVerifyDialog {...pin.dialog} purpose="return-task" />
-    </>
+    <Findings
+      result={result}
+      running={running}
+      onVerify={() => during(verify())}
+      onExit={onExit}
+      onEnterOverview={() => void navigate('overview').then(onExit)}
+    />
   );
 }
 
+/** Everywhere else it is another card that is needed, or none is there. */
+const HINTS: Partial<Record<SpaceStatus['kind'], TextKey>> = {
+  checking: 'settings.hw.checking',
+  unknown: 'settings.hw.unknown',
+  'pin-locked': 'settings.hw.pin-locked',
+  'pin-required': 'datarecovery.verify.pin-hint',
+};
+
 interface CardNeededProps {
-  state: RecoveryVerifyState;
-  onPin: () => void;
-  onLookAgain: () => void;
+  vault: VaultStatus & { kind: 'card' | 'pin-required' };
   footer: ReactNode;
 }
 
-function CardNeeded({ state: { access, looking }, onPin, onLookAgain, footer }: CardNeededProps) {
-  const needsPin = access === 'pin-required';
+function CardNeeded({ vault, footer }: CardNeededProps) {
+  const { onAction, busy, pinDialog } = useVaultStatusActions(vault, 'return-task');
+  const view = vaultStatusView(vault);
+  const action = (view.kind === 'status' && view.status.action) || 'recheck-connection';
+  const asksPin = action === 'verify-pin';
+  const { kind } = vault.kind === 'card' ? vault.card : vault;
   return (
     <StepPage
       data-testid="recovery-verify"
-      data-access={access}
-      glyph={needsPin ? PinPadIcon : PlugDuotoneIcon}
+      data-access={asksPin ? 'pin-required' : 'blocked'}
+      glyph={asksPin ? PinPadIcon : PlugDuotoneIcon}
       title={lookup('datarecovery.verify.title')}
       description={lookup('datarecovery.verify.desc')}
       actions={
         <MainAction
-          loading={looking}
-          onClick={needsPin ? onPin : onLookAgain}
-          data-testid={needsPin ? 'recovery-verify-pin' : 'recovery-verify-retry'}
+          loading={busy}
+          onClick={() => onAction(action)}
+          data-testid={asksPin ? 'recovery-verify-pin' : 'recovery-verify-retry'}
         >
-          {lookup(needsPin ? 'settings.hw.verify-pin' : 'activation.action.retry-detect')}
+          {lookup(asksPin ? 'settings.hw.verify-pin' : 'activation.action.retry-detect')}
         </MainAction>
       }
       footer={footer}
     >
-      <Alert role="status">
-        {lookup(needsPin ? 'datarecovery.verify.pin-hint' : 'datarecovery.verify.connect')}
-      </Alert>
+      <Alert role="status">{lookup(HINTS[kind] ?? 'datarecovery.verify.connect')}</Alert>
+      {pinDialog}
     </StepPage>
   );
 }
 
 export function Findings({
-  state: { result, running },
+  result,
+  running,
   onVerify,
   onExit,
   onEnterOverview,
 }: {
-  state: RecoveryVerifyState;
+  /** Of the last verification. */
+  result: VerificationResult | null;
+  running: boolean;
   onVerify: () => void;
   onExit: () => void;
   onEnterOverview: () => void;

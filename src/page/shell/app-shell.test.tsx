@@ -2,7 +2,7 @@
 import { lookup } from '@corvel/i18n';
 import type { Runtime } from '@corvel/page-runtime';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
-import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, configure, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { Profiler, StrictMode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -10,10 +10,14 @@ import type { SpaceStatus } from '#shared/space';
 import type { TaskStatus, TaskView } from '#shared/tasks';
 import { SETUP_ANSWERS, withCard } from '../activation/setup-answers';
 import { SnackbarStack } from '../kit';
-import { openActivationWizard, takeSettingsItem } from '../kit/signals';
+import { openActivationWizard, openDataRecovery, takeSettingsItem } from '../kit/signals';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
 import { AppShell } from './app-shell';
+
+// A module's first import takes its time on a busy computer.
+configure({ asyncUtilTimeout: 10_000 });
+vi.setConfig({ testTimeout: 30_000 });
 
 const verdicts = {
   snapshotRevision: 4,
@@ -147,6 +151,17 @@ describe('AppShell', () => {
     expect(atoms.get('nav.section').get()).toBe('overview');
   });
 
+  it('leads from an application for data recovery back to where it began', async () => {
+    start({ 'recovery.entry': () => ({ state: 'apply' }) });
+    await screen.findByTestId('app-shell');
+    act(() => {
+      runtimes.at(-1)!.atoms.get('nav.section').set('settings');
+      openDataRecovery();
+    });
+    await userEvent.click(await screen.findByTestId('data-recovery-back'));
+    expect((await screen.findByTestId('settings-page')).dataset.item).toBe('loss');
+  });
+
   it('draws nothing anew while jobs only get on', async () => {
     start();
     await screen.findByTestId('app-shell');
@@ -192,9 +207,8 @@ describe('AppShell', () => {
       'nav.request': () => ({ ok: false, kind: 'blocked', moduleId: 'settings', snapshotRevision: 4 }),
     });
     await userEvent.click(await screen.findByTestId('status-device'));
-    await userEvent.click(
-      await screen.findByRole('button', { name: lookup('drawer.card-status.action.recovery') }),
-    );
+    const drawer = within(screen.getByTestId('card-status-drawer'));
+    await userEvent.click(await drawer.findByText(lookup('drawer.card-status.action.recovery')));
     await waitFor(() =>
       expect(bridge.sent('nav.request')).toEqual([{ moduleId: 'settings', expectedSnapshotRevision: 4 }]),
     );

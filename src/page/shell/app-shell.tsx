@@ -8,6 +8,7 @@ import {
   closeDataRecovery,
   dismissActivationWizard,
   openDataRecovery,
+  requestSettingsItem,
   useActivationWizardOpen,
   useDataRecoveryOpen,
 } from '../kit';
@@ -75,9 +76,14 @@ function SignedIn({ spine }: { spine: ProjectionSpine }) {
 function DataRecovery() {
   const { atoms } = useRuntime();
   const maskedPhone = useAtomSelector(atoms.get('account.state'), (account) => account.maskedPhone);
+  function leave() {
+    // They would begin at their first item.
+    if (atoms.get('nav.section').get() === 'settings') requestSettingsItem('loss');
+    closeDataRecovery();
+  }
   return (
     <OnboardShell>
-      <DataRecoveryEntry maskedPhone={maskedPhone} onExit={closeDataRecovery} />
+      <DataRecoveryEntry maskedPhone={maskedPhone} onExit={leave} />
     </OnboardShell>
   );
 }

@@ -28,6 +28,8 @@ export interface CardIndicator {
   labelKey: TextKey;
   drawerMainKey: TextKey;
   drawerDetailKey: TextKey | null;
+  /** In place of the state's own. */
+  action?: CardDrawerAction;
 }
 
 /** The card, and this computer's standing with it, in one word. */
@@ -139,7 +141,9 @@ export const CARD_INDICATOR_STATES: Readonly<Record<CardIndicatorState, CardIndi
   },
 };
 
-const STATE_OF: Readonly<Record<Exclude<SpaceStatus['kind'], 'needs-setup'>, CardIndicatorState>> = {
+const STATE_OF: Readonly<
+  Record<Exclude<SpaceStatus['kind'], 'needs-setup' | 'card-lost'>, CardIndicatorState>
+> = {
   'not-open': 'READY',
   opening: 'READY',
   open: 'READY',
@@ -152,7 +156,6 @@ const STATE_OF: Readonly<Record<Exclude<SpaceStatus['kind'], 'needs-setup'>, Car
   'pin-required': 'PIN-REQUIRED',
   'pin-locked': 'PIN-LOCKED',
   'multi-card': 'MULTIPLE-CARDS-DETECTED',
-  'card-lost': 'LOST-OR-BLOCKED',
   unbinding: 'LOST-OR-BLOCKED',
   'card-fault': 'CONFIRMED-HARDWARE-FAULT',
   unrecognized: 'UNKNOWN',
@@ -167,6 +170,18 @@ const NEW_PIN_DUE: CardIndicator = {
   labelKey: 'settings.rpin.forced.title',
   drawerMainKey: 'settings.rpin.forced.title',
   drawerDetailKey: 'settings.rpin.forced.body',
+  action: { kind: 'set-pin', label: 'settings.rpin.forced.title' },
+};
+
+/** Once it is found again, its owner can take that back. */
+const LOST: CardIndicator = {
+  ...CARD_INDICATOR_STATES['LOST-OR-BLOCKED'],
+  drawerDetailKey: 'activation.result.blocked.lost',
+  action: { kind: 'recovery', label: 'settings.lost.recover.title' },
+};
+const RETIRED: CardIndicator = {
+  ...CARD_INDICATOR_STATES['LOST-OR-BLOCKED'],
+  drawerDetailKey: 'activation.result.blocked.retired',
 };
 
 export function useCardIndicator(): CardIndicator {
@@ -176,6 +191,7 @@ export function useCardIndicator(): CardIndicator {
 /** The same record for the same state, so that it can be compared by identity. */
 export function cardIndicatorOf(status: SpaceStatus): CardIndicator {
   if (isNewPinDue(status)) return NEW_PIN_DUE;
+  if (status.kind === 'card-lost') return status.retired ? RETIRED : LOST;
   if (status.kind !== 'needs-setup') return CARD_INDICATOR_STATES[STATE_OF[status.kind]];
   return CARD_INDICATOR_STATES[status.reason === 'activation' ? 'NOT-ACTIVATED' : 'COMPUTER-ACTION-REQUIRED'];
 }
@@ -213,10 +229,8 @@ export const CARD_DRAWER_ACTIONS: Readonly<Partial<Record<CardIndicatorState, Ca
   UNKNOWN: { kind: 'recheck-status', label: 'drawer.card-status.action.recheck-status' },
 };
 
-export const drawerActionOf = (indicator: CardIndicator): CardDrawerAction | undefined =>
-  indicator === NEW_PIN_DUE
-    ? { kind: 'set-pin', label: 'settings.rpin.forced.title' }
-    : CARD_DRAWER_ACTIONS[indicator.state];
+export const drawerActionOf = ({ action, state }: CardIndicator): CardDrawerAction | undefined =>
+  action ?? CARD_DRAWER_ACTIONS[state];
 
 export const ROLE_TONES: Readonly<Record<CardIndicatorRole, NonNullable<StatusCardProps['tone']>>> = {
   ready: 'success',

@@ -2,11 +2,12 @@ import { lookup } from '@corvel/i18n';
 import { useAtomSelector, useRuntime } from '@corvel/page-runtime/react';
 import { Drawer } from '../kit';
 import { CheckIcon, PlugIcon } from '../kit/icons';
-import { openActivationWizard, requestSettingsItem } from '../kit/signals';
+import { requestSettingsItem } from '../kit/signals';
 import { StatusCard } from '../kit/status-card';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { applyDrawerCommand } from '../runtime/drawer-command';
+import { useCardWay } from '../space/card-way';
 import { recheckSpace } from '../space/space-actions';
 import { useHardwarePinDialog } from '../space/use-hardware-pin-dialog';
 import {
@@ -32,15 +33,10 @@ export function CardStatusDrawer() {
   const indicator = useCardIndicator();
   const { state, role, drawerMainKey, drawerDetailKey } = indicator;
   const action = drawerActionOf(indicator);
+  const way = useCardWay();
   const confirmed = confirmedRowsOf(indicator);
 
   const close = () => applyDrawerCommand({ kind: 'close' }, { drawerAtom });
-
-  function goToSettings(item: string) {
-    requestSettingsItem(item);
-    close();
-    void navigate('settings');
-  }
 
   function act(kind: CardDrawerAction['kind']) {
     if (isRechecking) return;
@@ -50,15 +46,13 @@ export function CardStatusDrawer() {
         return during(recheckSpace(kind));
       case 'verify-pin':
         return openPin();
-      case 'set-pin':
-        return goToSettings('pin');
-      case 'activate':
-        close();
-        return openActivationWizard();
-      case 'recovery':
-        return goToSettings('loss');
       case 'settings':
-        return goToSettings('card');
+        requestSettingsItem('card');
+        close();
+        return void navigate('settings');
+      default:
+        close();
+        way?.onClick();
     }
   }
 

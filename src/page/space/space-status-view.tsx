@@ -13,10 +13,10 @@ import {
   WorkspaceModuleIcon,
 } from '../kit';
 import { useArrival } from '../lib/use-arrival';
+import { CardNeed } from './card-way';
 import { EngineCard } from './engine-card';
 import type { SpaceGrowTaskAlert } from './growth';
 import { GrowthAlert } from './growth-alert';
-import { PinRequest } from './new-pin';
 import { PropertiesCard } from './properties-card';
 import { SPACE_ACTION_KEYS } from './space-actions';
 import './space-status-view.css';
@@ -69,7 +69,7 @@ export function SpaceStatusView({
           </Alert>
         )}
         {growth && <GrowthAlert alert={growth} onViewTask={onViewTask} />}
-        <PinRequest asks={state.startsWith('pin-required')} icon={icon}>
+        <CardNeed icon={icon}>
           <StatusCard
             state={state}
             tone={tone}
@@ -104,7 +104,7 @@ export function SpaceStatusView({
                 <p className="cvl-space__hint">{lookup('space.action.open-hint')}</p>
               ))}
           </StatusCard>
-        </PinRequest>
+        </CardNeed>
         <div className="cvl-space__cards">
           <EngineCard facts={view.facts} />
           <PropertiesCard view={view} onOpenCapacity={onOpenCapacity} />

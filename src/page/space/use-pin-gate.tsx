@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect } from 'react';
 import type { SpacePinResult } from '#shared/space';
 import { type PinPurpose, PinVerifyDialog, usePinDialog } from '../kit';
-import { useWayToNewPin } from './new-pin';
+import { useCardWay } from './card-way';
 import { useNewPinDue } from './use-card-status';
 
 export interface PinGateOptions {
@@ -26,19 +26,15 @@ export function usePinGate({ purpose, verify, isNeeded, onVerified }: PinGateOpt
     onSettled: ({ ok }) => ok && onVerified?.(),
   });
   const newPinDue = useNewPinDue();
-  const wayToNewPin = useWayToNewPin();
+  const way = useCardWay();
+  // The card has the factory PIN while a new one is due: any that its owner entered would cost a try.
+  const mayStay = isNeeded && !newPinDue;
   useEffect(() => {
-    if (open && !isNeeded) hide();
-  }, [open, isNeeded, hide]);
+    if (open && !mayStay) hide();
+  }, [open, mayStay, hide]);
 
-  function setNewPin() {
-    hide();
-    wayToNewPin();
-  }
   return {
-    openPin: show,
-    pinDialog: (
-      <PinVerifyDialog {...dialog} purpose={purpose} onSetNewPin={newPinDue ? setNewPin : undefined} />
-    ),
+    openPin: newPinDue && way ? way.onClick : show,
+    pinDialog: <PinVerifyDialog {...dialog} purpose={purpose} />,
   };
 }

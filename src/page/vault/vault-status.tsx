@@ -13,7 +13,7 @@ import {
   VaultModuleIcon,
 } from '../kit';
 import { useBusy } from '../lib/use-busy';
-import { PinRequest } from '../space/new-pin';
+import { CardNeed } from '../space/card-way';
 import { recheckSpace } from '../space/space-actions';
 import { usePinGate } from '../space/use-pin-gate';
 
@@ -136,9 +136,9 @@ export function vaultStatusPanel(
     />
   );
   return (
-    <PinRequest asks={action === 'verify-pin'} icon={icon}>
+    <CardNeed state={state} icon={icon}>
       {panel}
-    </PinRequest>
+    </CardNeed>
   );
 }
 

@@ -1,11 +1,11 @@
-import type { RecoveryCardAccess, RecoveryFindings } from '#shared/recovery';
+import type { RecoveryFindings } from '#shared/recovery';
+import type { VaultStatus } from '#shared/vault';
 import { PHONE_LABEL } from '../../activation/setup-answers';
 import { openDataRecovery } from '../../kit';
 import { OnboardShell } from '../../onboard';
 import { DataRecoveryRequestView } from '../../recovery/data-recovery-request';
-import { Findings } from '../../recovery/recovery-verify-page';
+import { Findings, type VerificationResult } from '../../recovery/recovery-verify-page';
 import { type DataRecoveryStep, useApplication } from '../../recovery/use-application';
-import type { RecoveryVerifyState } from '../../recovery/use-verification';
 import type { Answers } from '../../runtime/bridge-stand-in';
 import type { Scene, Section } from '../section';
 import { nothing } from '../walk';
@@ -34,8 +34,8 @@ const entered = (entry: NonNullable<Answers['recovery.entry']>, answers: Answers
   prepare: openDataRecovery,
 });
 
-const verifying = (access: RecoveryCardAccess, answers?: Answers) =>
-  entered(() => ({ state: 'verify', access }), answers);
+const verifying = (vault: VaultStatus) =>
+  entered(() => ({ state: 'verify', access: 'blocked' }), { 'vault.status': () => vault });
 
 function Applying({ at }: { at: DataRecoveryStep }) {
   const application = { ...useApplication(cvlClient.recovery), at, problemType: 'lost' as const };
@@ -48,11 +48,12 @@ function Applying({ at }: { at: DataRecoveryStep }) {
 
 const applying = (at: DataRecoveryStep): Scene => ({ Screen: () => <Applying at={at} /> });
 
-const found = (result: RecoveryVerifyState['result'], running = false): Scene => ({
+const found = (result: VerificationResult | null, running = false): Scene => ({
   Screen: () => (
     <OnboardShell>
       <Findings
-        state={{ access: 'verified', looking: false, running, result }}
+        result={result}
+        running={running}
         onVerify={nothing}
         onExit={nothing}
         onEnterOverview={nothing}
@@ -71,11 +72,10 @@ export const section: Section = {
     created: applying({ step: 'result', result: { kind: 'created', ...CASE } }),
     open: applying({ step: 'result', result: { kind: 'open' } }),
     unknown: applying({ step: 'result', result: { kind: 'unknown' } }),
-    'verify-no-card': verifying('blocked'),
-    'verify-pin': verifying('pin-required'),
-    'verify-new-pin': verifying('pin-required', {
-      'space.status': () => ({ kind: 'pin-required', newPinDue: true }),
-    }),
+    unanswered: entered(() => ({ state: 'unknown' })),
+    'verify-no-card': verifying({ kind: 'card', card: { kind: 'no-card' } }),
+    'verify-pin': verifying({ kind: 'pin-required' }),
+    'verify-new-pin': verifying({ kind: 'pin-required', newPinDue: true }),
     'verify-running': found(null, true),
     'verify-incomplete': found({
       state: 'incomplete',

@@ -47,6 +47,8 @@ export const section: Section = {
     'open-failed': drive({ kind: 'open-failed' }),
     growing: drive({ kind: 'not-open' }, { stage: 'space-growing' }),
     'pin-required': drive({ kind: 'pin-required' }),
+    'card-lost': drive({ kind: 'card-lost' }),
+    'card-retired': drive({ kind: 'card-lost', retired: true }),
     pulled: drive({ kind: 'no-card', notice: 'closed' }),
     'pulled-unverified': drive({ kind: 'no-card', notice: 'unverified' }),
     capacity: capacity(SAMPLE_CAPACITY),

@@ -68,6 +68,7 @@ export const section: Section = {
       },
     },
     'pin-locked': locked({ kind: 'pin-locked' }),
+    'card-lost': locked({ kind: 'card-lost' }),
     'needs-setup': {
       ...locked({ kind: 'needs-setup', reason: 'computer' }),
       prepare: () => setSetupNeed('computer'),

@@ -26,11 +26,6 @@ export interface PinVerifyDialogProps {
   onSubmit: () => void;
   onBack: () => void;
   onRecheck?: () => void;
-  /**
-   * The way to the form for the new PIN, given while one is due. The card has the factory PIN then: any that its owner
-   * entered would cost a try.
-   */
-  onSetNewPin?: () => void;
 }
 
 const PURPOSE_TEXTS = {
@@ -61,13 +56,11 @@ export function PinVerifyDialog({
   onSubmit,
   onBack,
   onRecheck,
-  onSetNewPin,
 }: PinVerifyDialogProps) {
   const titleId = useId();
   const descriptionId = `${titleId}-desc`;
   const formId = `${titleId}-form`;
   const field = useRef<HTMLInputElement>(null);
-  const newPinDue = onSetNewPin !== undefined && view.kind === 'input';
   const submitting = view.kind === 'input' && view.submitting === true;
   const error = view.kind === 'input' ? view.error : undefined;
 
@@ -93,12 +86,12 @@ export function PinVerifyDialog({
         id={titleId}
         subtitleId={descriptionId}
         icon={<PinPadIcon />}
-        iconTone={newPinDue ? 'warning' : TONES[view.kind]}
-        subtitle={newPinDue ? lookup('settings.rpin.forced.body') : descriptionOf(view, purpose)}
+        iconTone={TONES[view.kind]}
+        subtitle={descriptionOf(view, purpose)}
       >
-        {newPinDue ? lookup('settings.rpin.forced.title') : titleOf(view)}
+        {titleOf(view)}
       </DialogTitle>
-      {view.kind === 'input' && !newPinDue && (
+      {view.kind === 'input' && (
         <form id={formId} noValidate onSubmit={submit}>
           <DialogContent>
             <OutlineInput
@@ -129,14 +122,9 @@ export function PinVerifyDialog({
         <Button color="black" disabled={submitting} onClick={onBack}>
           {lookup('pin.verify.back')}
         </Button>
-        {view.kind === 'input' && !newPinDue && (
+        {view.kind === 'input' && (
           <Button variant="filled" type="submit" form={formId} loading={submitting}>
             {lookup(submitting ? 'pin.verify.submitting' : 'pin.verify.submit')}
-          </Button>
-        )}
-        {newPinDue && (
-          <Button variant="filled" onClick={onSetNewPin}>
-            {lookup('settings.rpin.forced.title')}
           </Button>
         )}
         {view.kind === 'unknown' && view.canRecheck && onRecheck && (

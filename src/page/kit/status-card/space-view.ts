@@ -3,8 +3,12 @@ import type { SpaceStatus } from '#shared/space';
 import { GIB } from '#shared/storage-sizes';
 import type { StatusTone } from './status-card';
 
-/** The kinds of `SpaceStatus`, two of them split by what the user is told. */
-export type SpaceViewState = SpaceStatus['kind'] | 'unrecognized-reset' | 'pin-required-after-sleep';
+/** The kinds of `SpaceStatus`, three of them split by what the user is told. */
+export type SpaceViewState =
+  | SpaceStatus['kind']
+  | 'card-lost-retired'
+  | 'unrecognized-reset'
+  | 'pin-required-after-sleep';
 
 export interface SpaceView {
   state: SpaceViewState;
@@ -44,6 +48,8 @@ export function spaceStatusToView(status: SpaceStatus): SpaceView {
         ...INITIAL_SPACE_VIEW,
         state: status.afterSleep ? 'pin-required-after-sleep' : 'pin-required',
       };
+    case 'card-lost':
+      return { ...INITIAL_SPACE_VIEW, state: status.retired ? 'card-lost-retired' : 'card-lost' };
     case 'unrecognized':
       return { ...INITIAL_SPACE_VIEW, state: status.needsReset ? 'unrecognized-reset' : 'unrecognized' };
     case 'not-open':
@@ -81,6 +87,7 @@ export const SPACE_STATE_PRESENTATION: Readonly<Record<SpaceViewState, SpaceStat
   'card-fault': shown('warning', 'recheck-status'),
   'account-mismatch': shown('warning', null),
   'card-lost': shown('warning', null),
+  'card-lost-retired': shown('warning', null),
   'loss-unverifiable': shown('warning', 'recheck-status'),
   unbinding: shown('warning', 'recheck-status'),
   unrecognized: shown('warning', 'recheck-status'),
@@ -114,6 +121,10 @@ export const SPACE_STATE_TEXTS: Readonly<Record<SpaceViewState, { title: TextKey
     desc: 'drawer.card-status.user-mismatch.detail',
   },
   'card-lost': { title: 'drawer.card-status.unavailable.main', desc: 'activation.result.blocked.lost' },
+  'card-lost-retired': {
+    title: 'drawer.card-status.unavailable.main',
+    desc: 'activation.result.blocked.retired',
+  },
   'loss-unverifiable': {
     title: 'drawer.card-status.unknown.main',
     desc: 'activation.result.blocked.loss-unverifiable',

@@ -8,6 +8,7 @@ import type {
 } from '#shared/conversation';
 import { conversationDisplayName } from '../../conversation/names';
 import { type Answer, useAnswer } from '../../lib/use-answer';
+import { type CardStatusView, useCardStatusView } from '../../settings/card-status-view';
 import {
   type AttentionItem,
   actionOf,
@@ -20,6 +21,7 @@ import {
 
 export interface ConversationShare {
   status: ConversationStatus;
+  card: CardStatusView;
   book: Answer<ContactBook>;
   list: Answer<readonly ConversationEntry[]>;
   sends: Answer<readonly PendingSendSummary[]>;
@@ -44,7 +46,7 @@ export function useConversationShare(): ConversationShare {
     const read = await conversation.myProfile();
     return read.ok && read.saveUnknown;
   });
-  return { status, book, list, sends, profileUnknown };
+  return { status, card: useCardStatusView(), book, list, sends, profileUnknown };
 }
 
 const MODULE_STATES: Readonly<Record<ConversationStatus['kind'], ModuleState>> = {
@@ -60,18 +62,19 @@ export const conversationModuleState = ({ status }: ConversationShare): ModuleSt
   MODULE_STATES[status.kind];
 
 /** Why conversations that aren't ready have nothing to show. */
-function withheld({ kind }: ConversationStatus): OverviewAbsence {
+function withheld({ status: { kind }, card }: ConversationShare): OverviewAbsence {
   if (kind === 'loading') return { kind };
-  return kind === 'read-failed'
-    ? { kind: 'failed' }
-    : { kind: 'restricted', needsPin: kind === 'pin-required' };
+  if (kind === 'read-failed') return { kind: 'failed' };
+  const isInReader = card.pin !== 'unavailable' && !card.verified;
+  return { kind: 'restricted', need: lookup(isInReader ? card.title : 'overview.need-card') };
 }
 
 export function buildAttentionItems(
-  { status, book, list }: ConversationShare,
+  share: ConversationShare,
   { openMessaging }: OverviewActions,
 ): OverviewSectionState<AttentionItem[]> {
-  if (status.kind !== 'ready') return withheld(status);
+  const { status, book, list } = share;
+  if (status.kind !== 'ready') return withheld(share);
   if (book === null || list === null) return { kind: 'loading' };
 
   const failed = { value: null, note: lookup('overview.failed') };
@@ -112,10 +115,11 @@ const nameOf = (person?: { remark: string | null; displayName: string | null }) 
 
 /** Sends, requests and the profile, as far as they haven't settled. */
 export function conversationWork(
-  { status, book, list, sends, profileUnknown }: ConversationShare,
+  share: ConversationShare,
   actions: OverviewActions,
 ): OverviewSectionState<ContinueItem[]> {
-  if (status.kind !== 'ready') return withheld(status);
+  const { status, book, list, sends, profileUnknown } = share;
+  if (status.kind !== 'ready') return withheld(share);
   if (book === null || list === null || sends === null || profileUnknown === null) return { kind: 'loading' };
   if (book === 'failed' || list === 'failed' || sends === 'failed') return { kind: 'failed' };
 

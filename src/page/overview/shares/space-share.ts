@@ -3,6 +3,7 @@ import type { SpaceStatus } from '#shared/space';
 import { formatGB, SPACE_STATE_TEXTS, usedPercent } from '../../kit';
 import type { CardStatusView } from '../../settings/card-status-view';
 import { spaceCapacityAlert } from '../../space/capacity-alert';
+import type { CardWay } from '../../space/card-way';
 import {
   actionOf,
   type ContinueItem,
@@ -16,9 +17,10 @@ import {
 export interface SpaceShare {
   space: SpaceStatus;
   card: CardStatusView;
+  way: CardWay | null;
 }
 
-export function buildStatusCard({ space, card }: SpaceShare, actions: OverviewActions): OverviewStatus {
+export function buildStatusCard({ space, card, way }: SpaceShare, actions: OverviewActions): OverviewStatus {
   // Once the card is in order, the next thing people want to know is how their drive stands.
   const desc = card.verified ? SPACE_STATE_TEXTS[space.kind].title : card.desc;
   return {
@@ -26,25 +28,12 @@ export function buildStatusCard({ space, card }: SpaceShare, actions: OverviewAc
     title: lookup(card.title),
     desc: desc ? lookup(desc) : undefined,
     busy: card.busy,
-    action: nextStep(space, card, actions),
+    action: way ?? nextStep(card, actions),
   };
 }
 
-function nextStep(
-  space: SpaceStatus,
-  { pin, recheck }: CardStatusView,
-  actions: OverviewActions,
-): OverviewAction | undefined {
+function nextStep({ pin, recheck }: CardStatusView, actions: OverviewActions): OverviewAction | undefined {
   if (pin === 'required') return actionOf('drawer.card-status.action.verify-pin', actions.verifyPin);
-  if (pin === 'reset') return actionOf('settings.rpin.forced.title', actions.setNewPin);
-  if (space.kind === 'needs-setup') {
-    return actionOf(
-      space.reason === 'activation'
-        ? 'drawer.card-status.action.activate'
-        : 'drawer.card-status.action.setup-computer',
-      actions.activate,
-    );
-  }
   if (recheck === null) return undefined;
   return actionOf(
     recheck === 'recheck-connection'

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { lookup } from '@corvel/i18n';
-import { cleanup, screen, within } from '@testing-library/react';
+import { cleanup, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ComponentType } from 'react';
 import { afterEach, expect, it } from 'vitest';
@@ -18,26 +18,43 @@ const NEW_PIN_DUE = { ...PIN_REQUIRED, newPinDue: true } as const;
 
 afterEach(cleanup);
 
-it.each<[string, ComponentType]>([
+const PAGES: [string, ComponentType][] = [
   ['home', OverviewPage],
   ['drive', SpacePage],
   ['vault', VaultHomePage],
   ['cloud', CloudPage],
   ['conversations', ConversationPage],
   ['card drawer', CardStatusDrawer],
-])('leads from the %s page to the new PIN that is due, and asks for no other', async (_, Page) => {
+];
+
+it.each(PAGES)(
+  'leads from the %s page to the new PIN that is due, and asks for no other',
+  async (_, Page) => {
+    const { module } = await showScreen(<Page />, {
+      'space.status': () => NEW_PIN_DUE,
+      'vault.status': () => NEW_PIN_DUE,
+      'conversation.status': () => PIN_REQUIRED,
+    });
+    for (const request of ['settings.hw.verify-pin', 'settings.hw.pin-required'] as const)
+      expect(screen.queryByText(lookup(request))).toBeNull();
+    await userEvent.click(
+      await screen.findByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
+    );
+    expect(document.querySelector('input')).toBeNull();
+    expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
+  },
+);
+
+it.each(PAGES)('names the same way out of a lost card on the %s page', async (_, Page) => {
+  const shut = () => ({ kind: 'card', card: { kind: 'card-lost' } }) as const;
   const { module } = await showScreen(<Page />, {
-    'space.status': () => NEW_PIN_DUE,
-    'vault.status': () => NEW_PIN_DUE,
-    'conversation.status': () => PIN_REQUIRED,
+    'space.status': () => ({ kind: 'card-lost' }),
+    'vault.status': shut,
+    'conversation.status': shut,
   });
-  for (const request of ['settings.hw.verify-pin', 'settings.hw.pin-required'] as const)
-    expect(screen.queryByText(lookup(request))).toBeNull();
-  await userEvent.click(
-    await screen.findByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
-  );
-  expect(document.querySelector('input')).toBeNull();
-  expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
+  expect(screen.getByText(lookup('activation.result.blocked.lost'))).toBeTruthy();
+  await userEvent.click(screen.getByText(lookup('settings.lost.recover.title')));
+  expect([module(), takeSettingsItem()]).toEqual(['settings', 'loss']);
 });
 
 it('takes the field from a request for the PIN that is open already', async () => {
@@ -48,10 +65,9 @@ it('takes the field from a request for the PIN that is open already', async () =
   await userEvent.click(screen.getByRole('button', { name: lookup('space.action.open') }));
   expect(document.querySelector('input')).toBeTruthy();
   await send('host.space.status', NEW_PIN_DUE);
-  expect(document.querySelector('input')).toBeNull();
-  const dialog = within(screen.getByTestId('pin-verify-dialog'));
+  await waitFor(() => expect(document.querySelector('input')).toBeNull());
   await userEvent.click(
-    dialog.getByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
+    screen.getByRole('button', { name: lookup('settings.rpin.forced.title'), hidden: true }),
   );
   expect([module(), takeSettingsItem()]).toEqual(['settings', 'pin']);
 });
