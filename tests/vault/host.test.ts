@@ -289,6 +289,17 @@ describe('an import', () => {
     expect(await importAs(token, 'a')).toMatchObject({ state: 'completed' });
   });
 
+  it('doesn’t blame the file for a work file that a scanner holds: the same job goes on later', async () => {
+    const token = await desk.pick('a.txt');
+    const { open } = windowsFiles;
+    vi.spyOn(windowsFiles, 'open').mockImplementation((path, flags) =>
+      path.includes('\\vault\\') ? Promise.reject(Object.assign(heldError(), { path })) : open(path, flags),
+    );
+    expect(await importAs(token, 'a')).toEqual(failed('io-failed'));
+    vi.restoreAllMocks();
+    expect((await resume())?.status).toBe('completed');
+  });
+
   it('ends the job whose name was taken meanwhile', async () => {
     const [first, second] = [await desk.pick('a.txt'), await desk.pick('b.txt')];
     const answers = await Promise.all([importAs(first, 'same'), importAs(second, 'same')]);

@@ -72,7 +72,7 @@ async function onceReleased(path: string, { rename }: PlacingFiles): Promise<voi
     try {
       return await rename(path, path);
     } catch (error) {
-      if (!isHeldBack(error) || Date.now() > deadlineMs) throw error;
+      if (!isHeldBack(error, path) || Date.now() > deadlineMs) throw error;
     }
   }
 }
