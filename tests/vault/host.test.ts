@@ -588,6 +588,18 @@ describe('an export', () => {
     ]).toEqual(['io-failed', 'io-failed'].map(failed));
   });
 
+  it('waits in the task center for room on a full disk, and says so', async () => {
+    const token = await target((await desk.add('a.txt')).id, 'b.txt');
+    const { open } = windowsFiles;
+    vi.spyOn(windowsFiles, 'open').mockImplementation((path, flags) =>
+      flags === 'wx' ? Promise.reject(Object.assign(new Error(), { code: 'ENOSPC' })) : open(path, flags),
+    );
+    expect(await vault.exporter.exportPicked(token)).toEqual(failed('io-failed'));
+    expect(desk.jobs()[0]).toMatchObject({ status: 'needs-action', reason: 'tasks.reason.disk-full' });
+    vi.restoreAllMocks();
+    expect([(await resume())?.status, readdirSync(desk.home)]).toEqual(['completed', ['b.txt']]);
+  });
+
   it('tells a content that is gone', async () => {
     const { id } = await desk.add('a.txt');
     rmSync(desk.vaultFiles(id)[0]!);
