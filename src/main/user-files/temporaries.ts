@@ -62,7 +62,7 @@ export class Temporaries {
   }
 
   private async look(): Promise<void> {
-    for (const [path, held] of [...this.waiting]) {
+    for (const [path, held] of this.waiting) {
       const isSettled = await this.tryAgain(path, held).catch(() => false);
       // It may have been dropped anew meanwhile.
       if (!isSettled || this.waiting.get(path) !== held) continue;
