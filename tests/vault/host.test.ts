@@ -292,6 +292,17 @@ describe('an import', () => {
     expect(await importAs(token, 'a')).toMatchObject({ state: 'completed' });
   });
 
+  it('doesn’t blame the file for a work file that a scanner holds: the same job goes on later', async () => {
+    const token = await desk.pick('a.txt');
+    const { open } = windowsFiles;
+    vi.spyOn(windowsFiles, 'open').mockImplementation((path, flags) =>
+      path.includes('\\vault\\') ? Promise.reject(Object.assign(heldError(), { path })) : open(path, flags),
+    );
+    expect(await importAs(token, 'a')).toEqual(failed('io-failed'));
+    vi.restoreAllMocks();
+    expect((await resume())?.status).toBe('completed');
+  });
+
   it('ends the job whose name was taken meanwhile', async () => {
     const [first, second] = [await desk.pick('a.txt'), await desk.pick('b.txt')];
     const answers = await Promise.all([importAs(first, 'same'), importAs(second, 'same')]);
@@ -578,6 +589,18 @@ describe('an export', () => {
       await vault.exporter.exportPicked(token),
       await vault.replacer.replacePicked({ assetId, token: newer }),
     ]).toEqual(['io-failed', 'io-failed'].map(failed));
+  });
+
+  it('waits in the task center for room on a full disk, and says so', async () => {
+    const token = await target((await desk.add('a.txt')).id, 'b.txt');
+    const { open } = windowsFiles;
+    vi.spyOn(windowsFiles, 'open').mockImplementation((path, flags) =>
+      flags === 'wx' ? Promise.reject(Object.assign(new Error(), { code: 'ENOSPC' })) : open(path, flags),
+    );
+    expect(await vault.exporter.exportPicked(token)).toEqual(failed('io-failed'));
+    expect(desk.jobs()[0]).toMatchObject({ status: 'needs-action', reason: 'tasks.reason.disk-full' });
+    vi.restoreAllMocks();
+    expect([(await resume())?.status, readdirSync(desk.home)]).toEqual(['completed', ['b.txt']]);
   });
 
   it('tells a content that is gone', async () => {

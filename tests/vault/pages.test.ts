@@ -290,7 +290,7 @@ it('tells of an import that the pulled card has cut off, and finishes it from th
   const row = page.getByTestId('tasks-row').filter({ hasText: '录音.bin' });
   await row.locator('[data-action="check-result"]').click();
   await row.locator('[data-action="resume"]').press('Enter');
-  await row.waitFor({ state: 'detached' });
+  await row.getByText(lookup('tasks.status.completed')).waitFor();
   await page.getByTestId('nav-vault').click();
   await page.getByTitle('录音.bin').waitFor();
   expect(errors).toEqual([]);

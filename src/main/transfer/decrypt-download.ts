@@ -6,7 +6,7 @@ import type { GmDecryptResult } from '../gm/object-core';
 import { GmIntegrityError } from '../gm/object-format';
 import type { TaskOutcome, TaskReason } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
-import { placeExclusive, unlinkIfExists } from '../user-files/vault-fs';
+import { placeExclusive } from '../user-files/vault-fs';
 import type { StreamImportRequest, StreamReader, VaultAssetsPort } from '../vault/vault-assets-port';
 import {
   dropTemporary,
@@ -66,7 +66,7 @@ export async function decryptToFile(
     const result = await context.card(async () => {
       throwIfAskedToStop(context);
       if (!isDriveThere()) return null;
-      await unlinkIfExists(part);
+      await dropTemporary(part);
       return withFileCipher(download, (cipher) =>
         decryptFile(cipher, download.cipherPath, part, { onProgress, ...digestFor(download) }),
       );

@@ -102,15 +102,16 @@ export async function encryptForSending(
   const after = await sourceObstacle(source, sending);
   if (end.status === 'fulfilled' && end.value && !after) return { ok: true, ...end.value };
   const stop = stopOutcome(context, paused);
-  const outcome = stop ?? after ?? (end.status === 'rejected' ? failureOf(end.reason) : CHANGED);
+  const outcome = stop ?? after ?? (end.status === 'rejected' ? failureOf(end.reason, source) : CHANGED);
   if (!canGoOn || outcome === CHANGED || outcome.kind === 'cancelled') await dropTemporary(cipherPath);
   return { ok: false, outcome };
 }
 
 /** An unchanged file that can't be read is one that another program has locked. */
-function failureOf(error: unknown): TaskOutcome {
+function failureOf(error: unknown, source: SendSource): TaskOutcome {
   const outcome = outcomeOfError(error);
-  return isHeldBack(error) ? needsAction('assets.import.unreadable') : outcome;
+  const isLocked = source.kind === 'path' && isHeldBack(error, source.path);
+  return isLocked ? needsAction('assets.import.unreadable') : outcome;
 }
 
 /** Null when what was read is not what was chosen. */

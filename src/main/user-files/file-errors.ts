@@ -4,9 +4,10 @@ export function errorCode(error: unknown): string | undefined {
   return typeof code === 'string' ? code : undefined;
 }
 
-/** Whether a file that stands there is kept from this client: another program has locked it, say. */
-export function isHeldBack(error: unknown): boolean {
-  return ['EACCES', 'EPERM', 'EBUSY'].includes(errorCode(error) ?? '');
+/** Whether that file is kept from this client: another program has locked it, say. */
+export function isHeldBack(error: unknown, path: string): boolean {
+  const isOther = ((error as { path?: string } | null)?.path ?? path) !== path;
+  return !isOther && ['EACCES', 'EPERM', 'EBUSY'].includes(errorCode(error) ?? '');
 }
 
 /** `absent` where there is no such file. */

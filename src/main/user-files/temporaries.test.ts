@@ -1,7 +1,8 @@
-import { existsSync, linkSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { toWindows, windowsFiles } from '@corvel/windows-files';
+import { setTimeout as pause } from 'node:timers/promises';
+import { mapDrive, toNative, toWindows, unmapDrive, windowsFiles } from '@corvel/windows-files';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Temporaries } from './temporaries';
 
@@ -17,23 +18,66 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'corvel-temporaries-'));
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+const unlink = (_path: string): Promise<void> =>
+  Promise.reject(Object.assign(new Error('held'), { code: 'EBUSY' }));
 
 it('deletes at the next start what a program held until the client was killed, and nothing else', async () => {
-  const unlink = () => Promise.reject(Object.assign(new Error('held'), { code: 'EBUSY' }));
   const killed = new Temporaries({ ...windowsFiles, unlink });
   const list = { filePath: path('list'), codec };
   killed.keepListIn(list);
-  for (const name of ['copy', 'saved to', 'reused']) {
+  for (const name of ['copy', 'saved to', 'saved to and deleted', 'reused']) {
     writeFileSync(join(folder, `.${name}`), 'plain');
     if (name !== 'reused') linkSync(join(folder, `.${name}`), join(folder, name));
     await killed.drop(path(`.${name}`));
   }
   rmSync(join(folder, 'copy'));
   writeFileSync(join(folder, 'saved to'), 'more than before');
+  writeFileSync(join(folder, 'saved to and deleted'), 'more than before');
+  rmSync(join(folder, 'saved to and deleted'));
   writeFileSync(join(folder, '.reused'), 'of a later job');
 
   new Temporaries().keepListIn(list);
   await vi.waitFor(() => expect(existsSync(join(folder, 'list'))).toBe(false));
   expect(readdirSync(folder).sort()).toEqual(['.reused', 'saved to']);
+});
+
+it('deletes from a drive that was pulled once it is back, though another had its letter meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  vi.stubEnv('CVL_DRIVES', join(folder, 'letters'));
+  const [own, other] = [join(folder, 'own'), join(folder, 'other')];
+  const plug = (stick: string) => mapDrive('E', stick);
+  const files = {
+    ...windowsFiles,
+    unlink,
+    /** Each stick is a device of its own. */
+    lstat: async (of: string) =>
+      Object.assign(await windowsFiles.lstat(of), { dev: Number(toNative(of).startsWith(own)) }),
+  };
+  const temporaries = new Temporaries(files);
+  for (const stick of [own, other]) mkdirSync(stick);
+  for (const name of ['held', 'cut off']) writeFileSync(join(own, name), 'plain');
+  const look = async () => {
+    for (let times = 0; times < 3; times++) {
+      await vi.advanceTimersByTimeAsync(60_000);
+      await pause(20);
+    }
+    return readdirSync(own);
+  };
+
+  plug(own);
+  await temporaries.drop('E:\\held');
+  files.unlink = windowsFiles.unlink;
+  plug(other);
+  expect(await look()).toEqual(['cut off', 'held']);
+  unmapDrive('E');
+  await temporaries.drop('E:\\cut off');
+  expect(await look()).toEqual(['cut off', 'held']);
+  plug(own);
+  expect(await look()).toEqual([]);
 });

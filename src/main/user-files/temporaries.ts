@@ -1,7 +1,8 @@
+import type { Stats } from 'node:fs';
 import { canProtect, type ProtectedStorageCodec } from '@corvel/account-host';
 import { log } from '@corvel/log';
 import { smallFiles, type WindowsFiles, windowsFiles, windowsPath } from '@corvel/windows-files';
-import { ifExists } from './file-errors';
+import { errorCode } from './file-errors';
 import { isSameStamp, type SourceStamp } from './source-stamp';
 
 const SHORTEST_GAP_MS = 1000;
@@ -12,27 +13,29 @@ interface KeptList {
   codec: ProtectedStorageCodec;
 }
 
+/** A file as it stood when it could not be deleted, and its drive's `dev`; null where that was away. */
+type Held = (SourceStamp & Partial<Pick<Stats, 'nlink' | 'dev'>>) | null;
+
 /**
- * Deletes temporary files, which Windows refuses while another program holds one, as scanners do with fresh copies. That
- * one goes as soon as it is free. The list of those that wait outlasts the client.
+ * Deletes temporary files, all under names that only this client gives. One that another program holds, as scanners do
+ * with fresh copies, or whose drive is away, goes as soon as it can. The list of those that wait outlasts the client.
  */
 export class Temporaries {
-  private readonly waiting = new Map<string, SourceStamp>();
+  private readonly waiting = new Map<string, Held>();
   private list: KeptList | null = null;
   private timer: NodeJS.Timeout | undefined;
   private gapMs = SHORTEST_GAP_MS;
 
-  constructor(private readonly files: Pick<WindowsFiles, 'unlink' | 'lstat' | 'exists'> = windowsFiles) {}
+  constructor(private readonly files: Pick<WindowsFiles, 'unlink' | 'lstat'> = windowsFiles) {}
 
   /** Never fails. */
   async drop(path: string): Promise<void> {
     try {
-      await ifExists(this.files.unlink(path), undefined);
+      await this.unlink(path);
+      if (this.waiting.delete(path)) this.save();
     } catch (error) {
       log.warn('[files] a temporary file is deleted later', error);
-      const stats = await this.files.lstat(path).catch(() => null);
-      if (!stats) return;
-      this.waiting.set(path, stampIn(stats));
+      this.waiting.set(path, await this.heldNow(path).catch(() => null));
       this.save();
       this.gapMs = SHORTEST_GAP_MS;
       this.lookLater();
@@ -45,8 +48,8 @@ export class Temporaries {
     this.list = list;
     try {
       const bytes = smallFiles.read(list.filePath);
-      const left: [string, SourceStamp][] = bytes ? JSON.parse(list.codec.decrypt(bytes)) : [];
-      for (const [path, stamp] of left) this.waiting.set(path, stamp);
+      const left: [string, Held][] = bytes ? JSON.parse(list.codec.decrypt(bytes)) : [];
+      for (const [path, held] of left) this.waiting.set(path, held);
     } catch (error) {
       log.warn('[files] the list of temporary files to delete is unreadable', error);
     }
@@ -59,37 +62,48 @@ export class Temporaries {
   }
 
   private async look(): Promise<void> {
-    let hasNews = false;
-    for (const [path, stamp] of [...this.waiting]) {
-      const left = await this.tryAgain(path, stamp);
+    for (const [path, held] of this.waiting) {
+      const isSettled = await this.tryAgain(path, held).catch(() => false);
       // It may have been dropped anew meanwhile.
-      if (left === stamp || this.waiting.get(path) !== stamp) continue;
-      if (left) this.waiting.set(path, left);
-      else this.waiting.delete(path);
-      hasNews = true;
+      if (!isSettled || this.waiting.get(path) !== held) continue;
+      this.waiting.delete(path);
+      this.save();
     }
-    if (hasNews) this.save();
     this.gapMs = Math.min(LONGEST_GAP_MS, this.gapMs * 2);
     this.lookLater();
   }
 
-  /** How the file stands that has to wait on; null when it is gone, or another has its name. */
-  private async tryAgain(path: string, stamp: SourceStamp): Promise<SourceStamp | null> {
-    let latest = stamp;
+  /** Whether it need not wait any more. */
+  private async tryAgain(path: string, held: Held): Promise<boolean> {
+    // Another drive may have the letter.
+    if (held?.dev !== undefined && held.dev !== (await this.rootOf(path)).dev) return false;
+    const stats = await this.files.lstat(path).catch(() => null);
+    // A later job has used the name again. The second name of a finished copy is nothing but that, whatever its owner
+    // has saved to the copy since.
+    if (stats && held?.nlink === 1 && !isSameStamp(stats, held)) return true;
+    await this.unlink(path);
+    return true;
+  }
+
+  private async heldNow(path: string): Promise<Held> {
+    const { size, mtimeMs, nlink } = await this.files.lstat(path);
+    const { dev } = await this.rootOf(path);
+    return { size, mtimeMs, nlink, dev };
+  }
+
+  /** Fails unless the file is surely gone. */
+  private async unlink(path: string): Promise<void> {
     try {
-      const stats = await ifExists(this.files.lstat(path), null);
-      // A drive that is away may come back.
-      if (!stats) return (await this.files.exists(windowsPath.parse(path).root)) ? null : stamp;
-      if (!isSameStamp(stats, stamp)) {
-        // The second name of a copy that its owner has saved to since is still nothing but that.
-        if (stats.nlink === 1) return null;
-        latest = stampIn(stats);
-      }
       await this.files.unlink(path);
-      return null;
-    } catch {
-      return latest;
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') throw error;
+      await this.rootOf(path);
     }
+  }
+
+  /** Fails while the drive is away. */
+  private rootOf(path: string): Promise<Stats> {
+    return this.files.lstat(windowsPath.parse(path).root);
   }
 
   private save(): void {
@@ -102,10 +116,6 @@ export class Temporaries {
       log.warn('[files] the list of temporary files to delete is kept in memory only', error);
     }
   }
-}
-
-function stampIn({ size, mtimeMs }: SourceStamp): SourceStamp {
-  return { size, mtimeMs };
 }
 
 /** Those of this client. */

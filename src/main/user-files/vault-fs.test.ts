@@ -35,8 +35,21 @@ describe.each([
   });
 });
 
+it('waits without hard links for a program that reads the fresh file, and claims no name meanwhile', async () => {
+  const seen: string[][] = [];
+  const rename = async (from: string, to: string) => {
+    seen.push(readdirSync(folder));
+    if (seen.length < 3) await failing('EBUSY')();
+    await windowsFiles.rename(from, to);
+  };
+  const files = { ...windowsFiles, link: failing('EISDIR'), rename };
+  expect(await placeExclusive(path('tmp'), path('target'), files)).toBe(true);
+  expect([held(), seen]).toEqual([['target: new'], [['tmp'], ['tmp'], ['tmp'], ['target', 'tmp']]]);
+});
+
 it('leaves no empty file under the name when renaming fails', async () => {
-  const files = { ...windowsFiles, link: failing('EPERM'), rename: failing('EIO') };
+  const rename = (from: string, to: string) => (from === to ? Promise.resolve() : failing('EIO')());
+  const files = { ...windowsFiles, link: failing('EPERM'), rename };
   await expect(placeExclusive(path('tmp'), path('target'), files)).rejects.toThrow('EIO');
   expect(held()).toEqual(['tmp: new']);
 });

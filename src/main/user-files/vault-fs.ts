@@ -1,8 +1,11 @@
 /** The file operations on which nothing may be lost or overwritten. Only "not found" is ever absorbed. */
 import { createHash, randomBytes } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
-import { errorCode, ifExists } from './file-errors';
+import { errorCode, ifExists, isHeldBack } from './file-errors';
 import { dropTemporary } from './temporaries';
+
+const LONGEST_HOLD_MS = 60_000;
 
 /** Fails where the disk can't tell, unlike `windowsFiles.exists`. A link that leads nowhere is there. */
 export async function exists(path: string): Promise<boolean> {
@@ -53,11 +56,23 @@ export async function placeExclusive(
 
 /** For volumes without hard links, such as most USB sticks. */
 async function claimAndRename(tmp: string, target: string, files: PlacingFiles): Promise<void> {
+  await onceReleased(tmp, files);
   await files.writeFile(target, '', { flag: 'wx' });
   try {
     await files.rename(tmp, target);
   } catch (error) {
     await unlinkIfExists(target).catch(() => undefined);
     throw error;
+  }
+}
+
+/** A scanner may read the fresh file for a while. Windows refuses to rename one that is open, even to its own name. */
+async function onceReleased(path: string, { rename }: PlacingFiles): Promise<void> {
+  for (const deadlineMs = Date.now() + LONGEST_HOLD_MS; ; await pause(100)) {
+    try {
+      return await rename(path, path);
+    } catch (error) {
+      if (!isHeldBack(error, path) || Date.now() > deadlineMs) throw error;
+    }
   }
 }

@@ -52,6 +52,7 @@ const FAILURE_OF = {
   'target-exists': 'target-exists',
   'content-missing': 'content-unavailable',
   'content-corrupt': 'content-unavailable',
+  'disk-full': 'disk-full',
   'io-failed': 'io-failed',
 } as const satisfies Record<Exclude<CopyRefusal, 'cancelled'>, string>;
 

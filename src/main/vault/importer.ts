@@ -9,7 +9,7 @@ import { fileNameOf } from '#shared/vault-names';
 import { newToken } from '../new-token';
 import { failed } from '../results';
 import { executorOf, type TaskExecutor } from '../task/task-executor';
-import { type IntakeDeps, type IntakeIntent, intakeWork, runToItsEnd } from './intake-job';
+import { INTAKE_FAILURES, type IntakeDeps, type IntakeIntent, intakeWork, runToItsEnd } from './intake-job';
 import { takeFailure } from './job-failures';
 import { checkImportTarget, type ImportRefusal, type ImportResume, importFile } from './library/imports';
 import { failureOf } from './results';
@@ -17,16 +17,7 @@ import { assetWire } from './vault-views';
 
 export type VaultImportIntent = IntakeIntent & Omit<VaultImportRequest, 'token'>;
 
-const TOLD = [
-  'name-conflict',
-  'folder-not-found',
-  'source-changed',
-  'source-unreadable',
-  'disk-space',
-  'space-unknown',
-  'network',
-  'disk-full',
-] as const;
+const TOLD = ['name-conflict', 'folder-not-found', ...INTAKE_FAILURES] as const;
 
 export function importFailure(reason: ImportRefusal): VaultImportFailure {
   return reason === 'invalid-op' || reason === 'label-not-found' ? 'io-failed' : failureOf(reason);

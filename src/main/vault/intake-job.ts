@@ -12,6 +12,16 @@ import { discardPartial, type EncryptOptions, type FileSource } from './library/
 import type { PickedSources } from './picked-sources';
 import type { OpenVault } from './vault-host';
 
+/** What the page hears of either kind. */
+export const INTAKE_FAILURES = [
+  'source-changed',
+  'source-unreadable',
+  'disk-space',
+  'space-unknown',
+  'network',
+  'disk-full',
+] as const;
+
 export interface IntakeDeps {
   vault: OpenVault;
   sources: PickedSources;

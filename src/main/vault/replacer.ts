@@ -4,7 +4,7 @@ import { newToken } from '../new-token';
 import { failed } from '../results';
 import { UNKNOWN_WHILE_CLOSED } from '../space/drive-once-open';
 import { executorOf, type TaskExecutor, type TaskOutcome } from '../task/task-executor';
-import { type IntakeDeps, type IntakeIntent, intakeWork, runToItsEnd } from './intake-job';
+import { INTAKE_FAILURES, type IntakeDeps, type IntakeIntent, intakeWork, runToItsEnd } from './intake-job';
 import { outcomeOfFailure, takeFailure } from './job-failures';
 import { checkCopy } from './library/asset-reads';
 import { checkReplace, type ReplaceResume, replaceContent } from './library/replacement';
@@ -18,16 +18,7 @@ export interface VaultReplaceIntent extends IntakeIntent {
   fromVersion: number;
 }
 
-const TOLD = [
-  'not-found',
-  'format-mismatch',
-  'source-changed',
-  'source-unreadable',
-  'disk-space',
-  'space-unknown',
-  'network',
-  'disk-full',
-] as const;
+const TOLD = ['not-found', 'format-mismatch', ...INTAKE_FAILURES] as const;
 
 /** Gives an asset the content of a picked file, as a job. */
 export class VaultReplacer {

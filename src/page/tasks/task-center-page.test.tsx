@@ -72,7 +72,8 @@ it('lists a job of a kind and a module that only another version knows, and ends
 it('keeps the focus in the list when its button goes, and when its job does', async () => {
   const other = sampleTask('b', 'vault-import');
   const { send } = await show([sampleTask('a', 'vault-preview'), other]);
-  await userEvent.click(screen.getByText(lookup('tasks.action.stop-preview')));
+  screen.getByRole('button', { name: lookup('tasks.action.stop-preview') }).focus();
+  await userEvent.keyboard('{Enter}');
   await send(
     'host.tasks.state',
     snapshotOf([sampleTask('a', 'vault-preview', { status: 'cancelling', actions: [] }), other]),
@@ -84,6 +85,25 @@ it('keeps the focus in the list when its button goes, and when its job does', as
     snapshotOf([sampleTask('a', 'vault-preview', { status: 'cancelled' }), other]),
   );
   expect([names(), document.activeElement]).toEqual([['b'], rows()[0]]);
+});
+
+it('moves no job under the pointer: a hasty second click would end the next one', async () => {
+  const jobs = ['a', 'b'].map((id) => sampleTask(id, 'vault-preview'));
+  const { bridge, send } = await show(jobs);
+  const user = userEvent.setup();
+  const place = rows()[0]!;
+  await user.click(within(place).getByText(lookup('tasks.action.stop-preview')));
+  const urgent = sampleTask('c', 'vault-import', { status: 'needs-action', actions: ['resume', 'end'] });
+  await send(
+    'host.tasks.state',
+    snapshotOf([{ ...jobs[0]!, status: 'cancelled', actions: [] }, jobs[1]!, urgent]),
+  );
+  expect([names(), tabs(), rows()[0]]).toEqual([['a', 'b', 'c'], ['2', '1'], place]);
+  expect(within(place).queryByTestId('tasks-action')).toBeNull();
+
+  await user.hover(place);
+  await user.hover(screen.getByTestId('tab-open'));
+  expect([names(), bridge.sent('tasks.control')]).toEqual([['c', 'b'], [{ id: 'a', action: 'cancel' }]]);
 });
 
 it('counts nothing in a list that is not whole, and shows nothing without the card', async () => {

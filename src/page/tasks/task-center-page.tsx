@@ -16,7 +16,7 @@ import { useArrival } from '../lib/use-arrival';
 import { useNavigate } from '../navigation/nav-intent';
 import { useCardStatus } from '../space/use-card-status';
 import './task-center-page.css';
-import { sortTasks, type TaskFilter, type TaskTab, tasksIn } from './task-list';
+import { NONE_HELD, sortTasks, type TaskFilter, type TaskTab, tasksIn } from './task-list';
 import { TaskTable } from './task-table';
 import { TASK_MODULE_LABELS, TASK_TAB_LABELS } from './task-texts';
 
@@ -113,9 +113,13 @@ function control(id: string, action: TaskAction): void {
 }
 
 function TaskList({ tab, filter, partial }: { tab: TaskTab; filter: TaskFilter; partial: boolean }) {
-  const select = useCallback((snapshot: TaskSnapshot) => tasksIn(snapshot, tab, filter), [tab, filter]);
+  const [held, setHeld] = useState(NONE_HELD);
+  const select = useCallback(
+    (snapshot: TaskSnapshot) => tasksIn(snapshot, tab, filter, held),
+    [tab, filter, held],
+  );
   const unsorted = useAtomSelector(useRuntime().atoms.get('tasks.state'), select, sameData);
-  const tasks = useMemo(() => sortTasks(unsorted, tab), [unsorted, tab]);
+  const tasks = useMemo(() => sortTasks(unsorted, tab, held), [unsorted, tab, held]);
   const navigate = useNavigate();
   const goBack = useCallback(
     (module: TaskModule) => {
@@ -142,7 +146,13 @@ function TaskList({ tab, filter, partial }: { tab: TaskTab; filter: TaskFilter; 
           {lookup('tasks.partial')}
         </Alert>
       )}
-      <TaskTable tasks={tasks} finished={tab === 'finished'} onAction={control} onBack={goBack} />
+      {/* Nothing moves under the pointer: a hasty second click would end the next job. */}
+      <div
+        onPointerEnter={() => setHeld(new Map(tasks.map(({ id }, at) => [id, at])))}
+        onPointerLeave={() => setHeld(NONE_HELD)}
+      >
+        <TaskTable tasks={tasks} finished={tab === 'finished'} onAction={control} onBack={goBack} />
+      </div>
     </>
   );
 }

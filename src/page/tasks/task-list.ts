@@ -7,22 +7,36 @@ export type TaskFilter = TaskModule | 'all';
 export const needsAttention = ({ status }: Pick<TaskView, 'status'>): boolean =>
   status === 'needs-action' || status === 'unknown';
 
+/** By job id: where a job stays for now, whatever becomes of it. */
+export type HeldPlaces = ReadonlyMap<string, number>;
+
+export const NONE_HELD: HeldPlaces = new Map();
+
 const inOrder = (a: string, b: string) => (a < b ? -1 : Number(a > b));
 
-/** Open: what needs its owner, then the oldest first. Finished: the latest first. */
-export function sortTasks(tasks: readonly TaskView[], tab: TaskTab): TaskView[] {
-  return [...tasks].sort((a, b) =>
-    tab === 'finished'
-      ? inOrder(b.endedAt ?? '', a.endedAt ?? '')
-      : Number(needsAttention(b)) - Number(needsAttention(a)) || inOrder(a.createdAt, b.createdAt),
+/** Held jobs first. Open: what needs its owner, then the oldest first. Finished: the latest first. */
+export function sortTasks(tasks: readonly TaskView[], tab: TaskTab, held = NONE_HELD): TaskView[] {
+  const placeOf = ({ id }: TaskView) => held.get(id) ?? held.size;
+  return [...tasks].sort(
+    (a, b) =>
+      placeOf(a) - placeOf(b) ||
+      (tab === 'finished'
+        ? inOrder(b.endedAt ?? '', a.endedAt ?? '')
+        : Number(needsAttention(b)) - Number(needsAttention(a)) || inOrder(a.createdAt, b.createdAt)),
   );
 }
 
 /** In the snapshot's order. */
-export function tasksIn(snapshot: TaskSnapshot, tab: TaskTab, filter: TaskFilter): TaskView[] {
+export function tasksIn(
+  snapshot: TaskSnapshot,
+  tab: TaskTab,
+  filter: TaskFilter,
+  held = NONE_HELD,
+): TaskView[] {
   if (snapshot.kind !== 'ready') return [];
   return snapshot.tasks.filter(
-    ({ module, status }) =>
-      (filter === 'all' || module === filter) && isFinished(status) === (tab === 'finished'),
+    ({ id, module, status }) =>
+      (filter === 'all' || module === filter) &&
+      (held.has(id) || isFinished(status) === (tab === 'finished')),
   );
 }

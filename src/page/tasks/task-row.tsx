@@ -1,6 +1,6 @@
 import { lookup } from '@corvel/i18n';
 import { type KeyboardEvent, type MouseEvent, memo } from 'react';
-import type { TaskAction, TaskModule, TaskView } from '#shared/tasks';
+import { isFinished, type TaskAction, type TaskModule, type TaskView } from '#shared/tasks';
 import { Button, ChevronRightIcon, FileKindIcon, fileIconKind, Verbatim } from '../kit';
 import { formatAssetDate } from '../lib/format-date';
 import { sameData } from '../lib/same-data';
@@ -32,7 +32,7 @@ export const TaskRow = memo(function TaskRow({
 }: TaskRowProps) {
   const { id, name, module, reason } = task;
   const { date, time } = formatAssetDate((finished && task.endedAt) || task.createdAt);
-  const calmTone = finished ? 'neutral' : 'primary';
+  const calmTone = isFinished(task.status) ? 'neutral' : 'primary';
   const tone = needsAttention(task) ? 'warning' : calmTone;
 
   function click({ target }: MouseEvent) {

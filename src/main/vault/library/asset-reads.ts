@@ -33,6 +33,7 @@ export type CopyRefusal =
   | 'cancelled'
   | 'content-missing'
   | 'content-corrupt'
+  | 'disk-full'
   | 'io-failed';
 
 class CopyStopped extends Error {}
@@ -89,6 +90,7 @@ async function writeCopy(
     if (error instanceof CopyStopped) return 'cancelled';
     if (await isContentGone(library, asset, error)) return 'content-missing';
     if (isDamage(error)) return 'content-corrupt';
+    if (errorCode(error) === 'ENOSPC') return 'disk-full';
     log.warn(`[vault] 写出副本 · 写临时文件失败 · ${errorCode(error) ?? 'unknown'}`);
     return 'io-failed';
   }

@@ -85,10 +85,10 @@ export async function contentKey(
   }
 }
 
-export function writeRefusalOf(error: unknown): WriteRefusal {
+export function writeRefusalOf(error: unknown, sourcePath?: string): WriteRefusal {
   if (error instanceof RangeError && error.message === 'too-large') return 'too-large';
   if (errorCode(error) === 'ENOSPC') return 'disk-full';
-  return isHeldBack(error) ? 'source-unreadable' : 'io-failed';
+  return sourcePath && isHeldBack(error, sourcePath) ? 'source-unreadable' : 'io-failed';
 }
 
 /**
@@ -136,7 +136,7 @@ export async function encryptSource(
   const after = await stampOf(sourcePath);
   if (after && !isSameStamp(before, after)) await dropWorkFile(path);
   if (!after || !isSameStamp(before, after)) return refuse('source-unreadable');
-  if (end.status === 'rejected') return refuse(writeRefusalOf(end.reason));
+  if (end.status === 'rejected') return refuse(writeRefusalOf(end.reason, sourcePath));
   return { ok: true, binding, digest: digestOf(end.value), stamp: before };
 }
 
