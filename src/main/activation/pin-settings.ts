@@ -74,9 +74,9 @@ export function pinSettings({
     const present = await presentCard();
     if (present?.cardId !== cardId) return NOT_READY;
     const proof = await passwordProof(password);
-    // The service signs whichever card's challenge it is sent, and cards can be changed while it is asked.
+    // Cards can be changed while the service is asked.
     if (!(await card.isInserted(present.cardSn))) return NOT_READY;
-    await reset.resetPin(cardId, smsChallengeId, smsCode, proof);
+    await reset.resetPin(cardId, smsChallengeId, smsCode, proof, present.cardSn);
     resetChallenge = null;
     return { ok: true };
   }
@@ -87,7 +87,7 @@ export function pinSettings({
     const cardId = pinResets.cardIdOf(cardSn);
     if (cardSn === null || cardId === null) return NOT_READY;
     await card.logout();
-    await reset.completeForcedModify(cardId, newPin, card.pinsOf(cardSn));
+    await reset.completeForcedModify(cardId, newPin);
     return { ok: true };
   }
 

@@ -18,11 +18,12 @@ type PinChangeFailure =
   | { kind: 'io-unknown' };
 
 export interface F45CardPort {
-  queryCardInfo(): Promise<{ cardSn: string; locked: boolean; leftRetryCnt: number } | null>;
-  /** A card that is logged in accepts any PIN. */
-  verifyPin(pin: string): Promise<PinVerifyOutcome>;
+  queryCardInfo(): Promise<{ locked: boolean; leftRetryCnt: number } | null>;
+  /** Tries it on no card but that one. A card that is logged in accepts any PIN. */
+  verifyPin(pin: string, cardSn: string): Promise<PinVerifyOutcome>;
   changePin(oldPin: string, newPin: string): Promise<{ kind: 'ok'; leftRetryCnt: number } | PinChangeFailure>;
-  getChallengeCode(): Promise<Uint8Array>;
+  /** Of no card but that one. */
+  getChallengeCode(cardSn: string): Promise<Uint8Array>;
   resetPin(
     rb: Uint8Array,
     ra: Uint8Array,
@@ -95,11 +96,12 @@ export class CardPinResetClient {
     smsChallengeId: string,
     smsCode: string,
     passwordReauthProof: string,
+    cardSn: string,
   ): Promise<ResetOutcome> {
     const { frame, card } = this;
     frame.assertLossAllowed(cardId);
-    const { cardSn } = await this.requirePresent();
-    const rb = await frame.failingAs('F45_RESET_CHALLENGE_FETCH_FAILED', () => card.getChallengeCode());
+    await this.requirePresent();
+    const rb = await frame.failingAs('F45_RESET_CHALLENGE_FETCH_FAILED', () => card.getChallengeCode(cardSn));
     const body = { cardId, rbHex: asciiHexLowercase(rb), smsChallengeId, smsCode, passwordReauthProof };
     const reply = await this.post('/pin-reset/challenge', body, UNREACHABLE);
     const [ra, sab] = [bytesOf(reply.text('raHex'), 'hex'), bytesOf(reply.text('sabHex'), 'hex')];
@@ -144,23 +146,23 @@ export class CardPinResetClient {
     await this.postResetOutcome(journal, 'native-unknown').catch((error: unknown) => {
       if (!(error instanceof F45Error)) throw error;
     });
-    this.journals.put({ ...journal, phase: 'native-outcome-posted' });
     return { state: 'reset-outcome-unresolved' };
   }
 
   /**
    * Succeeds once the card has the new PIN, whether or not the server could be told. May be repeated after any failure:
-   * it goes on from the PIN that the card has by then. `card`: that one alone.
+   * it goes on from the PIN that the card has by then.
    */
   async completeForcedModify(
     cardId: string,
     newPin: string,
-    card: Pick<F45CardPort, 'verifyPin' | 'changePin'> = this.card,
   ): Promise<{ cardId: string; ok: true; forcedModifyCompleted: boolean }> {
     if (!validatePinFormat(newPin)) throw new F45Error('F45_PIN_FORMAT_INVALID', 0);
     const journal = this.journals.getByCardId(cardId);
-    if (!journal?.cardSn) throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'no reset is known');
-    await this.replaceResetPin(journal, newPin, card);
+    // Without the card's word for its reset the factory PIN could cost it the last try. Another reset costs none.
+    if (!journal?.cardSn || journal.phase === 'native-call-in-flight')
+      throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'no reset is confirmed');
+    await this.replaceResetPin(journal, newPin);
     const forcedModifyCompleted = await this.reportNewPin(journal).catch(() => false);
     return { cardId, ok: true, forcedModifyCompleted };
   }
@@ -197,24 +199,20 @@ export class CardPinResetClient {
     };
   }
 
-  private async replaceResetPin(
-    journal: ResetJournal,
-    newPin: string,
-    card: Pick<F45CardPort, 'verifyPin' | 'changePin'>,
-  ): Promise<void> {
-    const { cardId } = journal;
+  private async replaceResetPin(journal: ResetJournal, newPin: string): Promise<void> {
+    const { cardId, cardSn } = journal;
     // After an end of the program in the middle of a change, most people enter the same PIN again.
     const afterRestart = journal.phase === 'new-pin-in-flight' ? [FACTORY_PIN, newPin] : [FACTORY_PIN];
     const candidates = this.possiblePins.get(cardId) ?? afterRestart;
     for (const [place, pin] of candidates.entries()) {
       const others = candidates.slice(place + 1);
-      const { ok, locked } = await card.verifyPin(pin);
+      const { ok, locked } = await this.card.verifyPin(pin, cardSn);
       if (locked) throw new F45Error('F45_CARD_LOCKED', 0, 'reset did not clear lock; unlock via F42 first');
       if (ok) {
         this.journals.put({ ...journal, phase: 'new-pin-in-flight' });
         this.possiblePins.set(cardId, [...new Set([newPin, pin, ...others])]);
         // An uncertain PIN is changed even to itself: only that shows it to be the card's, logged in or not.
-        const change = await card.changePin(pin, newPin);
+        const change = await this.card.changePin(pin, newPin);
         if (change.kind === 'ok') return this.settle(journal);
         if (change.kind === 'io-unknown') throw mapChangeFailure(change);
         if (change.kind !== 'old-pin-incorrect') {
@@ -224,7 +222,7 @@ export class CardPinResetClient {
       }
       this.possiblePins.set(cardId, others);
     }
-    // It has been given a PIN elsewhere, or was never reset.
+    // It has been given a PIN elsewhere.
     this.possiblePins.delete(cardId);
     this.journals.clear(cardId);
     throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'default-pin login failed');
@@ -251,7 +249,7 @@ export class CardPinResetClient {
     return reply.fields.forcedModifyPending === false;
   }
 
-  private async requirePresent(): Promise<{ cardSn: string; locked: boolean }> {
+  private async requirePresent(): Promise<{ locked: boolean }> {
     const info = await this.card.queryCardInfo();
     if (!info) throw new F45Error('F45_CARD_NOT_PRESENT', 0);
     return info;
