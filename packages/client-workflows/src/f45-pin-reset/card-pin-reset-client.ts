@@ -108,9 +108,9 @@ export class CardPinResetClient {
     const earlier = this.journals.getByCardId(cardId);
     const journal = this.openJournal({ cardId, cardSn }, reply);
     const result = await card.resetPin(rb, ra, sab);
-    if (result.kind !== 'failed') this.possiblePins.delete(cardId);
     switch (result.kind) {
       case 'success':
+        this.possiblePins.delete(cardId);
         this.journals.put({ ...journal, phase: 'native-success-before-outcome-post' });
         // The old PIN is gone: what matters now is the new one. `completeForcedModify` reports again.
         return this.reportSuccess(journal).catch(() => ({
