@@ -140,8 +140,8 @@ export class CardPinResetClient {
     cardId: string,
   ): Promise<ResetOutcome | { state: 'reset-outcome-unresolved' } | null> {
     const journal = this.journals.getByCardId(cardId);
-    if (journal?.phase === 'native-success-before-outcome-post') return this.reportSuccess(journal);
-    if (journal?.phase === 'new-pin-set') await this.reportNewPin(journal);
+    if (journal?.cardSn === '') await this.reportNewPin(journal);
+    else if (journal?.phase === 'native-success-before-outcome-post') return this.reportSuccess(journal);
     if (journal?.phase !== 'native-call-in-flight') return null;
     await this.postResetOutcome(journal, 'native-unknown').catch((error: unknown) => {
       if (!(error instanceof F45Error)) throw error;
@@ -213,7 +213,10 @@ export class CardPinResetClient {
         this.possiblePins.set(cardId, [...new Set([newPin, pin, ...others])]);
         // An uncertain PIN is changed even to itself: only that shows it to be the card's, logged in or not.
         const change = await this.card.changePin(pin, newPin);
-        if (change.kind === 'ok') return this.settle(journal);
+        if (change.kind === 'ok') {
+          this.possiblePins.delete(cardId);
+          return this.journals.put({ ...journal, cardSn: '' });
+        }
         if (change.kind === 'io-unknown') throw mapChangeFailure(change);
         if (change.kind !== 'old-pin-incorrect') {
           this.possiblePins.set(cardId, [pin, ...others]);
@@ -228,12 +231,6 @@ export class CardPinResetClient {
     throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'default-pin login failed');
   }
 
-  /** The card has its new PIN: only the server is still to be told. */
-  private settle(journal: ResetJournal): void {
-    this.possiblePins.delete(journal.cardId);
-    this.journals.put({ ...journal, cardSn: '', phase: 'new-pin-set' });
-  }
-
   private async reportNewPin(journal: ResetJournal): Promise<boolean> {
     if (journal.phase !== 'native-outcome-posted') {
       await this.postResetOutcome(journal, 'native-success').catch((error: unknown) => {
@@ -245,7 +242,7 @@ export class CardPinResetClient {
     const path = '/pin-reset/forced-modify/complete';
     const reply = await this.post(path, { cardId }, 'F45_FORCED_MODIFY_PENDING');
     // It may have been reset once more meanwhile.
-    if (this.journals.getByCardId(cardId)?.phase === 'new-pin-set') this.journals.clear(cardId);
+    if (this.journals.getByCardId(cardId)?.cardSn === '') this.journals.clear(cardId);
     return reply.fields.forcedModifyPending === false;
   }
 
