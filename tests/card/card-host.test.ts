@@ -100,24 +100,25 @@ it('resets a PIN with the service’s signature, once for each challenge', async
   started = await startAdapter({ timeoutMs: 2000 });
   const { adapter, card } = started;
   const pins = new CardAdapterF45Port(() => adapter);
+  const { serial } = card.identity();
   const ra = new Uint8Array(16).fill(3);
   const reset = (rb: Uint8Array, signed = rb) =>
     pins.resetPin(rb, ra, sm2Sign(SERVICE_PRIVATE_KEY, Buffer.concat([signed, ra])));
 
   expect(await reset(new Uint8Array(16))).toEqual({ kind: 'failed', reason: 'challenge-failed' });
-  const rb = await pins.getChallengeCode();
+  const rb = await pins.getChallengeCode(serial);
   expect(await reset(rb, ra)).toEqual({ kind: 'failed', reason: 'challenge-failed' });
-  expect(await reset(await pins.getChallengeCode())).toEqual({ kind: 'success' });
-  expect(await pins.verifyPin(FACTORY_PIN)).toEqual({ ok: true, leftRetryCnt: 6, locked: false });
+  expect(await reset(await pins.getChallengeCode(serial))).toEqual({ kind: 'success' });
+  expect(await pins.verifyPin(FACTORY_PIN, serial)).toEqual({ ok: true, leftRetryCnt: 6, locked: false });
 
   card.fault({ fn: 'QCRDResetPin', call: 1, how: 'silent-before' });
-  expect(await reset(await pins.getChallengeCode())).toEqual({ kind: 'unknown' });
+  expect(await reset(await pins.getChallengeCode(serial))).toEqual({ kind: 'unknown' });
 
   card.lock();
-  expect(await reset(await pins.getChallengeCode())).toEqual({
+  expect(await reset(await pins.getChallengeCode(serial))).toEqual({
     kind: 'failed',
     reason: 'locked-reset-unsupported',
   });
-  expect(await pins.verifyPin(FACTORY_PIN)).toEqual({ ok: false, leftRetryCnt: 0, locked: true });
+  expect(await pins.verifyPin(FACTORY_PIN, serial)).toEqual({ ok: false, leftRetryCnt: 0, locked: true });
   expect(await pins.queryCardInfo()).toMatchObject({ locked: true, leftRetryCnt: 0 });
 });

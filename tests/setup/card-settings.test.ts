@@ -163,6 +163,21 @@ describe('a forgotten PIN', () => {
     expect(failures.length).toBeGreaterThan(3);
   });
 
+  it('is reset once more, and never guessed at, after a reset without an answer', async () => {
+    const owner = await Owner.inService(server);
+    const { host, serial } = owner;
+    // Whoever forgets a PIN has tried others.
+    for (let attempt = 0; attempt < 5; attempt++) await host.verifyPinForSpace(serial, WRONG_PIN);
+    await host.resetPinSms();
+    const reset = () => host.resetPin(server.smsCode(owner.phone)!, PASSWORD);
+    owner.driver.spoil({ fn: 'QCRDResetPin', how: 'silent-before' });
+    expect(await reset()).toEqual(refused('unknown'));
+    expect(await host.completeResetPin(NEW_PIN)).toEqual(refused('failed'));
+    expect([host.newPinDue(serial), owner.onCard.tries]).toEqual([true, 1]);
+    expect(await reset()).toEqual(OK);
+    expect(await host.completeResetPin(NEW_PIN)).toEqual(OK);
+  });
+
   it('is replaced by setup too, which asks for no PIN that the card has no more', async () => {
     const owner = await Owner.inService(server);
     const { host } = owner;

@@ -210,10 +210,10 @@ it('lets nobody lock a new card by pressing on with a PIN that it refuses', asyn
   await owner.driver.adapter.session.verifyPin(PIN);
   await owner.driver.adapter.pin.changePin(PIN, '11112222');
   const answers = [];
-  for (let press = 0; press < 3; press++) answers.push(await owner.host.activate());
+  for (let press = 0; press < 2; press++) answers.push(await owner.host.activate());
   const failed = { ok: false, reason: 'failed', retryable: true };
-  expect(answers).toEqual([failed, failed, { ok: false, reason: 'pin-expired' }]);
-  expect(owner.onCard.tries).toBe(4);
+  expect(answers).toEqual([failed, { ok: false, reason: 'pin-expired' }]);
+  expect(owner.onCard.tries).toBe(5);
 });
 
 it('spends no try on setting a PIN a second time', async () => {

@@ -6,7 +6,7 @@ import { Owner, PASSWORD, PIN } from './owner';
 vi.mock('node:timers/promises', async (original) => ({ ...(await original()), setTimeout: async () => {} }));
 
 const NEW_PIN = '97531864';
-const WITH_PIN = ['QCRDVerifyPinCode', 'QCRDSetPinCode'];
+const WITH_PIN = ['QCRDVerifyPinCode', 'QCRDSetPinCode', 'QCRDResetPin'];
 
 let server: Server;
 
@@ -38,10 +38,17 @@ async function atSecondComputer(): Promise<Owner> {
   return owner;
 }
 
-async function afterReset(): Promise<Owner> {
+async function withSmsCode(): Promise<Owner> {
   const owner = await inService();
   await owner.host.resetPinSms();
-  expect(await owner.host.resetPin(server.smsCode(owner.phone)!, PASSWORD)).toEqual({ ok: true });
+  return owner;
+}
+
+const reset = ({ host, phone }: Owner) => host.resetPin(server.smsCode(phone)!, PASSWORD);
+
+async function afterReset(): Promise<Owner> {
+  const owner = await withSmsCode();
+  expect(await reset(owner)).toEqual({ ok: true });
   return owner;
 }
 
@@ -52,6 +59,7 @@ it.each<[string, () => Promise<Owner>, (owner: Owner, serial: string) => Promise
   ['the setup of a second computer', atSecondComputer, ({ host }) => host.activate()],
   ['the daily PIN', inService, ({ host }, serial) => host.verifyPinForSpace(serial, PIN)],
   ['a change of the PIN', inService, ({ host }, serial) => host.changePin(serial, PIN, NEW_PIN)],
+  ['the reset of a PIN', withSmsCode, reset],
   ['a new PIN after a reset', afterReset, ({ host }) => host.completeResetPin(NEW_PIN)],
   ['the unbinding of this computer', inService, ({ host }, serial) => host.unbindThisPc(serial, PIN)],
 ])(

@@ -8,6 +8,7 @@ import { type Client, startClient } from '../client/start-client';
 const NEW_PIN = '97531864';
 const OK = { ok: true };
 const OUTCOME = '/pin-reset/reset-outcome';
+const COMM_FAIL = 17;
 const LIMIT_MS = 180_000;
 
 // One card whose PIN is forgotten again and again: each test goes on where the one before has ended.
@@ -67,6 +68,27 @@ it(
     await goFromVaultToNewPin();
     await setNewPin();
     await client.page.getByTestId('rpin-success').waitFor();
+  },
+  LIMIT_MS,
+);
+
+it(
+  'leads to another reset after one that the card has left open',
+  async () => {
+    client.card.fault({ fn: 'QCRDResetPin', call: 1, how: COMM_FAIL });
+    expect(await resetPin()).toEqual({ ok: false, reason: 'unknown' });
+    await client.restart();
+    await goFromVaultToNewPin();
+    await setNewPin();
+    const { page } = client;
+    await page.getByTestId('rpin-again').click();
+    await page.getByTestId('rpin-get-code').click();
+    await page.getByTestId('rpin-get-code').getByText(/\d/).waitFor();
+    await page.getByTestId('rpin-sms').fill(smsCode()!);
+    await page.getByTestId('rpin-password').fill(PASSWORD);
+    await page.getByTestId('rpin-reset').click();
+    await setNewPin();
+    await page.getByTestId('rpin-success').waitFor();
   },
   LIMIT_MS,
 );

@@ -19,7 +19,7 @@ async function askForCode() {
   const { smsChallengeId } = await flows.pins.requestResetSmsCode(cardId);
   const sent = flows.server.smsCode(PHONE)!;
   return (code = sent, proof = flows.passwordProof('pin-reset')) =>
-    flows.pins.resetPin(cardId, smsChallengeId, code, proof);
+    flows.pins.resetPin(cardId, smsChallengeId, code, proof, flows.card.identity().serial);
 }
 
 async function setPin(pin: string) {

@@ -237,11 +237,11 @@ export class AdapterCore {
     this.emit({ type: 'card:presence-changed', presenceEpoch: this.presenceEpoch, present: false });
   }
 
-  /** For challenges, which need no PIN: exactly one card must be inserted. */
-  async ensurePresenceFence(): Promise<PresenceIdentity> {
+  /** For operations that need no login: exactly one card must be inserted, and with a serial only that one counts. */
+  async ensurePresenceFence(purpose: string, cardSn?: string): Promise<PresenceIdentity> {
     const identity = await this.refreshPresence();
-    if (identity === null) {
-      throw new CardAdapterError('ADAPTER_CARD_CHANGED', 'no unique present card for challenge operation');
+    if (identity === null || identity.sn !== (cardSn ?? identity.sn)) {
+      throw new CardAdapterError('ADAPTER_CARD_CHANGED', `no unique present card ${purpose}`);
     }
     return identity;
   }

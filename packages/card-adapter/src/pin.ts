@@ -22,8 +22,9 @@ export function createPin(core: AdapterCore) {
 
 /** Operations that the service allows by signing a challenge of the card. A challenge is spent by one use. */
 export function createUnlock(core: AdapterCore) {
+  const PURPOSE = 'for challenge operation';
   const spend = async (handle: ChallengeHandle, kind: ChallengeKind) => {
-    const identity = await core.ensurePresenceFence();
+    const identity = await core.ensurePresenceFence(PURPOSE);
     core.consumeChallenge(handle, kind, identity);
     return handle.rb;
   };
@@ -32,8 +33,9 @@ export function createUnlock(core: AdapterCore) {
     checkBytes('sab', sab, 64);
   };
   return {
-    async beginChallenge(kind: ChallengeKind): Promise<ChallengeHandle> {
-      const identity = await core.ensurePresenceFence();
+    /** With a serial, only that card gives one. */
+    async beginChallenge(kind: ChallengeKind, cardSn?: string): Promise<ChallengeHandle> {
+      const identity = await core.ensurePresenceFence(PURPOSE, cardSn);
       const { clgCode } = await core.rawCall({ fn: 'QCRDGetChallengeCode' }, 'read');
       const { sn, presenceEpoch } = identity;
       const handle: ChallengeHandle = { [CHALLENGE_CAP]: true, kind, rb: clgCode, sn, presenceEpoch };

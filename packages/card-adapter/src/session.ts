@@ -1,6 +1,6 @@
 import { checkPin } from './checks';
 import type { AdapterCore, PresenceIdentity } from './core';
-import { CardAdapterError, mapQcrdFailure } from './errors';
+import { mapQcrdFailure } from './errors';
 
 /** The driver's notification comes at the latest when the wait is over; the answer may take a little longer. */
 const WAIT_MARGIN_MS = 5000;
@@ -41,10 +41,7 @@ export function createSession(core: AdapterCore) {
     async verifyPin(pin: string, cardSn?: string): Promise<{ ok: true; boundToCurrentPc: boolean }> {
       checkPin(pin);
       await core.runSensitiveGate('verifyPin');
-      const identity = await core.refreshPresence();
-      if (identity === null || identity.sn !== (cardSn ?? identity.sn)) {
-        throw new CardAdapterError('ADAPTER_CARD_CHANGED', 'no unique present card to verify pin');
-      }
+      const identity = await core.ensurePresenceFence('to verify pin', cardSn);
       undecidedFor = identity;
       const result = await core.callForResult({ fn: 'QCRDVerifyPinCode', pin }, 'cardMutating');
       if (!result.ok && result.qcrdCode !== HAS_LOGIN && result.qcrdCode !== HAS_LOGIN_BUT_NOT_BIND) {

@@ -51,11 +51,6 @@ export class CardSteps {
     this.pins = new CardAdapterF45Port(getCard);
   }
 
-  /** Gives a PIN to this card alone. */
-  pinsOf(cardSn: string): CardAdapterF45Port {
-    return new CardAdapterF45Port(this.getCard, cardSn);
-  }
-
   /** Null unless exactly one card is inserted. */
   presentSerial(): Promise<string | null> {
     return this.gate.run(async () => {
@@ -122,7 +117,7 @@ export class CardSteps {
     const check = await this.attempt(cardSn, async () => {
       await this.logout();
       isTried = true;
-      return this.pinsOf(cardSn).verifyPin(pin);
+      return this.pins.verifyPin(pin, cardSn);
     });
     if (check === 'error' && !isTried) return { kind: 'error', untried: true };
     if (typeof check === 'string') return { kind: check };
@@ -165,7 +160,7 @@ export class CardSteps {
 
   private async logInFromFactory(cardSn: string) {
     await this.logout();
-    return this.pinsOf(cardSn).verifyPin(FACTORY_PIN);
+    return this.pins.verifyPin(FACTORY_PIN, cardSn);
   }
 
   private adapter(): CardAdapter {

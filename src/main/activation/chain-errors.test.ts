@@ -28,7 +28,7 @@ it.each<[string, unknown, object, 'keeps' | 'drops']>([
   ['the code begins the message', new Error('F44_PIN_INVALID: leftRetryCnt=4'), FINAL, 'drops'],
   ['it has five computers', coded('F44_PC_LIMIT_REACHED'), { reason: 'computer-limit' }, 'keeps'],
   ['the service has no key of it', coded('F42_ACTIVATION_ESCROW_DESYNC'), FINAL, 'keeps'],
-  ['the binding has its PIN refused', new F41Error('F41_PIN_VERIFY_FAILED', 0, 'left=4'), AGAIN, 'keeps'],
+  ['the binding has its PIN refused', new F41Error('F41_PIN_VERIFY_FAILED', 0, 'left=4'), AGAIN, 'drops'],
   [
     'the binding has no answer to its PIN',
     new F41Error('F41_PIN_VERIFY_FAILED', 0, 'left=?'),

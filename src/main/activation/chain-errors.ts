@@ -13,6 +13,7 @@ const because = (reason: 'card-changed' | 'computer-limit' | 'unknown') => keepi
 const blocked = (blockedReason: BlockedReason) =>
   keepingPin({ ok: false, reason: 'blocked', detect: { outcome: 'lost-or-blocked', blockedReason } });
 
+const BINDING_PIN = 'F41_PIN_VERIFY_FAILED';
 const FINAL: ActivateFailure = { ok: false, reason: 'failed', retryable: false };
 const PIN_REFUSED: ChainErrorMapping = { result: FINAL, dropPin: true };
 
@@ -40,15 +41,11 @@ const BY_CODE = new Map<string, ChainErrorMapping>([
   ['F41_CARD_ID_UNRESOLVED', keepingPin(FINAL)],
 ]);
 
-/** The binding workflow calls it a refusal of the PIN also when the card gave no answer, and so named no tries. */
-export function isRefusalAtBinding(error: unknown): boolean {
-  return errorCodeOf(error) === 'F41_PIN_VERIFY_FAILED' && !String(error).endsWith('left=?');
-}
-
 /** The card gave no answer, or has gone: the workflows can't tell. */
 export function isWithoutAnswer(error: unknown): boolean {
   const code = errorCodeOf(error);
-  if (code === 'F41_PIN_VERIFY_FAILED') return !isRefusalAtBinding(error);
+  // The binding workflow names the tries left only when the card has refused the PIN.
+  if (code === BINDING_PIN) return String(error).endsWith('left=?');
   return code === 'F42_CARD_NOT_PRESENT' || code === 'CARD_UNREACHABLE';
 }
 
@@ -59,5 +56,5 @@ export function mapChainError(error: unknown): ChainErrorMapping {
   if (listed) return listed;
   const unanswered = code === '' || isWithoutAnswer(error) || TRANSIENT_CODES.has(code);
   if (unanswered || /TIMEOUT|UNREACHABLE|NETWORK/.test(code)) return because('unknown');
-  return keepingPin({ ok: false, reason: 'failed', retryable: true });
+  return { result: { ok: false, reason: 'failed', retryable: true }, dropPin: code === BINDING_PIN };
 }

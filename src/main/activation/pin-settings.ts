@@ -13,8 +13,8 @@ export interface PinSettingsDeps {
   reset: Pick<CardPinResetClient, 'requestResetSmsCode' | 'resetPin' | 'completeForcedModify'>;
   /** `reset` keeps its journals there. */
   pinResets: Pick<PersistentPinResetStore, 'cardIdOf'>;
-  /** The service's id of a card. */
-  cardIdOf(cardSn: string): Promise<string | null>;
+  /** The inserted card, if it is the account's. */
+  presentCard(): Promise<{ cardSn: string; cardId: string } | null>;
   passwordProof(password: string): Promise<string>;
 }
 
@@ -25,20 +25,12 @@ export function pinSettings({
   card,
   reset,
   pinResets,
-  cardIdOf,
+  presentCard,
   passwordProof,
 }: PinSettingsDeps): Pick<CardSettings, 'changePin' | 'resetPinSms' | 'resetPin' | 'completeResetPin'> {
   let resetChallenge: { cardId: string; smsChallengeId: string } | null = null;
   /** Beside the first, a second press would offer the card a PIN that it no longer has. */
   const inTurn = serialChain();
-
-  /** The inserted card, if it is the account's. */
-  async function presentCard(): Promise<{ cardSn: string; cardId: string } | null> {
-    const cardSn = await card.presentSerial();
-    if (cardSn === null) return null;
-    const cardId = await cardIdOf(cardSn);
-    return cardId === null ? null : { cardSn, cardId };
-  }
 
   async function change(currentPin: string, newPin: string): Promise<PinChangeResult> {
     const changed = await card.pins.changePin(currentPin, newPin);
@@ -74,9 +66,9 @@ export function pinSettings({
     const present = await presentCard();
     if (present?.cardId !== cardId) return NOT_READY;
     const proof = await passwordProof(password);
-    // The service signs whichever card's challenge it is sent, and cards can be changed while it is asked.
+    // Cards can be changed while the service is asked.
     if (!(await card.isInserted(present.cardSn))) return NOT_READY;
-    await reset.resetPin(cardId, smsChallengeId, smsCode, proof);
+    await reset.resetPin(cardId, smsChallengeId, smsCode, proof, present.cardSn);
     resetChallenge = null;
     return { ok: true };
   }
@@ -87,7 +79,7 @@ export function pinSettings({
     const cardId = pinResets.cardIdOf(cardSn);
     if (cardSn === null || cardId === null) return NOT_READY;
     await card.logout();
-    await reset.completeForcedModify(cardId, newPin, card.pinsOf(cardSn));
+    await reset.completeForcedModify(cardId, newPin);
     return { ok: true };
   }
 

@@ -22,7 +22,7 @@ import type { CardSetup, DetectInspection } from './activation-host';
 import { AdoptionOffer, type AdoptionOfferDeps } from './adoption-offer';
 import type { Detection } from './card-detection';
 import type { CardSteps } from './card-steps';
-import { isRefusalAtBinding, mapChainError } from './chain-errors';
+import { mapChainError } from './chain-errors';
 import { cardDisplayDigits, type ReplacementContext } from './classify-card';
 import { type PinSteps, type ResetPins, SetupPin } from './setup-pin';
 import { SetupRun } from './setup-run';
@@ -173,7 +173,6 @@ export class SetupHost implements CardSetup {
       log.warn(`[setup] the card was not put into service, at "${this.step}"`, error);
       const { result, dropPin } = mapChainError(error);
       if (dropPin) run.dropPin();
-      else if (isRefusalAtBinding(error)) run.notePinRefused();
       return result;
     }
     run.activated = true;

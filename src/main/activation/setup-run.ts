@@ -4,7 +4,6 @@ export const PIN_TTL_MS = 15 * 60_000;
 interface HeldPin {
   value: string;
   touchedAt: number;
-  wasRefused: boolean;
 }
 
 /**
@@ -26,7 +25,7 @@ export class SetupRun {
   ) {}
 
   holdPin(value: string): void {
-    this.heldPin = { value, touchedAt: this.nowMs(), wasRefused: false };
+    this.heldPin = { value, touchedAt: this.nowMs() };
   }
 
   /** Each use gives the PIN its whole life again. */
@@ -37,12 +36,6 @@ export class SetupRun {
     }
     this.heldPin.touchedAt = this.nowMs();
     return this.heldPin.value;
-  }
-
-  /** One refusal leaves the PIN for another press. Were it kept after the second, pressing on would lock the card. */
-  notePinRefused(): void {
-    if (this.heldPin?.wasRefused === false) this.heldPin.wasRefused = true;
-    else this.dropPin();
   }
 
   dropPin(): void {

@@ -79,16 +79,27 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
   const lookups = cardLookups(wiring, binding, loss);
 
   const cardIdOf = async (cardSn: string) => (await lookups.queryBinding(cardSn)).cardId ?? null;
-  const presentCardId = async () => {
+  /** The inserted card, if it is the account's. */
+  const presentCard = async () => {
     const cardSn = await card.presentSerial();
-    return cardSn === null ? null : cardIdOf(cardSn);
+    const cardId = cardSn === null ? null : await cardIdOf(cardSn);
+    return cardSn === null || cardId === null ? null : { cardSn, cardId };
   };
+
+  const pinReset = new CardPinResetClient({ transport, session, card: card.pins, journalStore: pinResets });
+  const pins = pinSettings({
+    card,
+    reset: pinReset,
+    pinResets,
+    presentCard,
+    passwordProof: (password) => account.requestPasswordReauth(password, 'pin-reset'),
+  });
 
   const steps = recoverySteps(recovery.client, () => setup.replacementCaseId());
   const setup: SetupHost = new SetupHost({
     card,
     newPinDue,
-    completeResetPin: (pin) => pins.completeResetPin(pin),
+    completeResetPin: pins.completeResetPin,
     detectCard: () => detectCard(() => card.readCard(), lookups),
     recoveryDisclosure: steps.recoveryDisclosure,
     runChain: (cardSn, pin, onStep) =>
@@ -102,15 +113,6 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
     predecessors: (cardSn) => recovery.client.predecessors(cardSn),
     accountLabel: () => account.state().maskedPhone,
     computerLabel: wiring.computerName,
-  });
-
-  const pinReset = new CardPinResetClient({ transport, session, card: card.pins, journalStore: pinResets });
-  const pins = pinSettings({
-    card,
-    reset: pinReset,
-    pinResets,
-    cardIdOf,
-    passwordProof: (password) => account.requestPasswordReauth(password, 'pin-reset'),
   });
 
   return {
@@ -147,7 +149,7 @@ export function composeActivationHost(wiring: ActivationHostWiring): ActivationH
       loss,
       boundCardId: async () =>
         (await binding.listMyBoundCards()).find((row) => row.bindingStatus === 'bound')?.cardId ?? null,
-      presentCardId,
+      presentCardId: async () => (await presentCard())?.cardId ?? null,
       passwordProof: (password) => account.requestPasswordReauth(password, 'card-loss-recover'),
     }),
     accountHandle: () => accountHandle(transport, session).catch(() => null),

@@ -30,28 +30,25 @@ export class CardAdapterF45Port {
   /** The workflow passes a challenge around as bytes, the card wants the handle it gave out. */
   private pendingChallenge: ChallengeHandle | null = null;
 
-  /** `cardSn`: the only card that may be given a PIN. */
-  constructor(
-    private readonly getCard: CardAccessor,
-    private readonly cardSn?: string,
-  ) {}
+  constructor(private readonly getCard: CardAccessor) {}
 
   /** Null: no card that answers. */
-  async queryCardInfo(): Promise<{ cardSn: string; locked: boolean; leftRetryCnt: number } | null> {
+  async queryCardInfo(): Promise<{ locked: boolean; leftRetryCnt: number } | null> {
     const { session } = requireCard(this.getCard);
     try {
-      const { sn: cardSn, status } = await session.queryCardInfo();
-      return { cardSn, locked: status.locked, leftRetryCnt: status.locked ? 0 : PIN_LOCK_THRESHOLD };
+      const { locked } = (await session.queryCardInfo()).status;
+      return { locked, leftRetryCnt: locked ? 0 : PIN_LOCK_THRESHOLD };
     } catch (error) {
       cardError(error);
       return null;
     }
   }
 
-  async verifyPin(pin: string): Promise<PinCheck> {
+  /** No card but that one is given the PIN. */
+  async verifyPin(pin: string, cardSn: string): Promise<PinCheck> {
     const { session } = requireCard(this.getCard);
     try {
-      await session.verifyPin(pin, this.cardSn);
+      await session.verifyPin(pin, cardSn);
       return PIN_ACCEPTED;
     } catch (error) {
       const { code, details } = cardError(error);
@@ -83,8 +80,9 @@ export class CardAdapterF45Port {
     }
   }
 
-  async getChallengeCode(): Promise<Uint8Array> {
-    this.pendingChallenge = await requireCard(this.getCard).unlock.beginChallenge('resetPin');
+  /** Only that card gives one, and can be reset by it. */
+  async getChallengeCode(cardSn: string): Promise<Uint8Array> {
+    this.pendingChallenge = await requireCard(this.getCard).unlock.beginChallenge('resetPin', cardSn);
     return this.pendingChallenge.rb;
   }
 

@@ -30,7 +30,7 @@ function setUp() {
     return pin === state.pin;
   };
   const card = {
-    queryCardInfo: async () => ({ cardSn: 'serial', locked: false, leftRetryCnt: 6 }),
+    queryCardInfo: async () => ({ locked: false, leftRetryCnt: 6 }),
     verifyPin: async (pin) => ({ ok: state.loggedIn || fits(pin), leftRetryCnt: 5, locked: false }),
     changePin: vi.fn<F45CardPort['changePin']>(async (oldPin, newPin) => {
       if (!fits(oldPin)) return { kind: 'old-pin-incorrect', leftRetryCnt: 5 };
@@ -51,7 +51,7 @@ function setUp() {
     /** Another run of the program, which knows what was recorded and no PIN. */
     start,
     isDue: () => Boolean(journalStore.getByCardId('card')?.cardSn),
-    reset: () => client.resetPin('card', 'challenge', '123456', 'proof'),
+    reset: () => client.resetPin('card', 'challenge', '123456', 'proof', 'serial'),
   };
 }
 
@@ -96,7 +96,7 @@ it.each([
 );
 
 it('records a reset before the card is asked for it, and forgets only one that surely failed', async () => {
-  const { client, card, script, reset, isDue } = setUp();
+  const { card, script, reset, isDue } = setUp();
   script[OUTCOME] = NO_ANSWER;
   card.resetPin.mockImplementation(async () => {
     expect(isDue()).toBe(true);
@@ -110,17 +110,21 @@ it('records a reset before the card is asked for it, and forgets only one that s
   // What the first has left open, the second doesn't settle.
   await expect(reset()).rejects.toMatchObject({ code: 'F45_RESET_CHALLENGE_FAILED' });
   expect(isDue()).toBe(true);
-  await client.completeForcedModify('card', FIRST);
-  expect(isDue()).toBe(false);
 });
 
-it('offers the factory PIN after a reset without an answer, and none from before it', async () => {
+it('offers no PIN after a reset without an answer, and after the next reset the factory PIN alone', async () => {
   const { client, card, state, reset } = setUp();
   await reset();
   card.changePin.mockResolvedValueOnce({ kind: 'io-unknown' });
   await expect(client.completeForcedModify('card', FIRST)).rejects.toThrow();
   card.resetPin.mockResolvedValueOnce({ kind: 'unknown' });
   await expect(reset()).rejects.toThrow();
+  state.pin = SECOND;
+  await expect(client.completeForcedModify('card', FIRST)).rejects.toMatchObject({
+    code: 'F45_RESET_CHALLENGE_FAILED',
+  });
+  await reset();
+  state.pin = FACTORY;
   await client.completeForcedModify('card', SECOND);
   expect(state).toMatchObject({ pin: SECOND, wrongTries: 0 });
 });
@@ -151,7 +155,6 @@ it('reports a reset of unknown outcome as that, and never repeats it', async () 
   await expect(client.resumePendingResetOperation('card')).rejects.toBe(NO_ANSWER);
   script[OUTCOME] = refusal(409);
   expect(await client.resumePendingResetOperation('card')).toEqual({ state: 'reset-outcome-unresolved' });
-  expect(await client.resumePendingResetOperation('card')).toBeNull();
   const report = { headers: { 'x-endpoint-scope': 'pin-reset-owner' }, body: { outcome: 'native-unknown' } };
   expect(sent.slice(1)).toMatchObject([report, report, report]);
   expect(card.resetPin).toHaveBeenCalledOnce();

@@ -18,11 +18,12 @@ type PinChangeFailure =
   | { kind: 'io-unknown' };
 
 export interface F45CardPort {
-  queryCardInfo(): Promise<{ cardSn: string; locked: boolean; leftRetryCnt: number } | null>;
-  /** A card that is logged in accepts any PIN. */
-  verifyPin(pin: string): Promise<PinVerifyOutcome>;
+  queryCardInfo(): Promise<{ locked: boolean; leftRetryCnt: number } | null>;
+  /** Tries it on no card but that one. A card that is logged in accepts any PIN. */
+  verifyPin(pin: string, cardSn: string): Promise<PinVerifyOutcome>;
   changePin(oldPin: string, newPin: string): Promise<{ kind: 'ok'; leftRetryCnt: number } | PinChangeFailure>;
-  getChallengeCode(): Promise<Uint8Array>;
+  /** Of no card but that one. */
+  getChallengeCode(cardSn: string): Promise<Uint8Array>;
   resetPin(
     rb: Uint8Array,
     ra: Uint8Array,
@@ -95,20 +96,21 @@ export class CardPinResetClient {
     smsChallengeId: string,
     smsCode: string,
     passwordReauthProof: string,
+    cardSn: string,
   ): Promise<ResetOutcome> {
     const { frame, card } = this;
     frame.assertLossAllowed(cardId);
-    const { cardSn } = await this.requirePresent();
-    const rb = await frame.failingAs('F45_RESET_CHALLENGE_FETCH_FAILED', () => card.getChallengeCode());
+    await this.requirePresent();
+    const rb = await frame.failingAs('F45_RESET_CHALLENGE_FETCH_FAILED', () => card.getChallengeCode(cardSn));
     const body = { cardId, rbHex: asciiHexLowercase(rb), smsChallengeId, smsCode, passwordReauthProof };
     const reply = await this.post('/pin-reset/challenge', body, UNREACHABLE);
     const [ra, sab] = [bytesOf(reply.text('raHex'), 'hex'), bytesOf(reply.text('sabHex'), 'hex')];
     const earlier = this.journals.getByCardId(cardId);
     const journal = this.openJournal({ cardId, cardSn }, reply);
     const result = await card.resetPin(rb, ra, sab);
-    if (result.kind !== 'failed') this.possiblePins.delete(cardId);
     switch (result.kind) {
       case 'success':
+        this.possiblePins.delete(cardId);
         this.journals.put({ ...journal, phase: 'native-success-before-outcome-post' });
         // The old PIN is gone: what matters now is the new one. `completeForcedModify` reports again.
         return this.reportSuccess(journal).catch(() => ({
@@ -138,29 +140,29 @@ export class CardPinResetClient {
     cardId: string,
   ): Promise<ResetOutcome | { state: 'reset-outcome-unresolved' } | null> {
     const journal = this.journals.getByCardId(cardId);
-    if (journal?.phase === 'native-success-before-outcome-post') return this.reportSuccess(journal);
-    if (journal?.phase === 'new-pin-set') await this.reportNewPin(journal);
+    if (journal?.cardSn === '') await this.reportNewPin(journal);
+    else if (journal?.phase === 'native-success-before-outcome-post') return this.reportSuccess(journal);
     if (journal?.phase !== 'native-call-in-flight') return null;
     await this.postResetOutcome(journal, 'native-unknown').catch((error: unknown) => {
       if (!(error instanceof F45Error)) throw error;
     });
-    this.journals.put({ ...journal, phase: 'native-outcome-posted' });
     return { state: 'reset-outcome-unresolved' };
   }
 
   /**
    * Succeeds once the card has the new PIN, whether or not the server could be told. May be repeated after any failure:
-   * it goes on from the PIN that the card has by then. `card`: that one alone.
+   * it goes on from the PIN that the card has by then.
    */
   async completeForcedModify(
     cardId: string,
     newPin: string,
-    card: Pick<F45CardPort, 'verifyPin' | 'changePin'> = this.card,
   ): Promise<{ cardId: string; ok: true; forcedModifyCompleted: boolean }> {
     if (!validatePinFormat(newPin)) throw new F45Error('F45_PIN_FORMAT_INVALID', 0);
     const journal = this.journals.getByCardId(cardId);
-    if (!journal?.cardSn) throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'no reset is known');
-    await this.replaceResetPin(journal, newPin, card);
+    // Without the card's word for its reset the factory PIN could cost it the last try. Another reset costs none.
+    if (!journal?.cardSn || journal.phase === 'native-call-in-flight')
+      throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'no reset is confirmed');
+    await this.replaceResetPin(journal, newPin);
     const forcedModifyCompleted = await this.reportNewPin(journal).catch(() => false);
     return { cardId, ok: true, forcedModifyCompleted };
   }
@@ -197,25 +199,24 @@ export class CardPinResetClient {
     };
   }
 
-  private async replaceResetPin(
-    journal: ResetJournal,
-    newPin: string,
-    card: Pick<F45CardPort, 'verifyPin' | 'changePin'>,
-  ): Promise<void> {
-    const { cardId } = journal;
+  private async replaceResetPin(journal: ResetJournal, newPin: string): Promise<void> {
+    const { cardId, cardSn } = journal;
     // After an end of the program in the middle of a change, most people enter the same PIN again.
     const afterRestart = journal.phase === 'new-pin-in-flight' ? [FACTORY_PIN, newPin] : [FACTORY_PIN];
     const candidates = this.possiblePins.get(cardId) ?? afterRestart;
     for (const [place, pin] of candidates.entries()) {
       const others = candidates.slice(place + 1);
-      const { ok, locked } = await card.verifyPin(pin);
+      const { ok, locked } = await this.card.verifyPin(pin, cardSn);
       if (locked) throw new F45Error('F45_CARD_LOCKED', 0, 'reset did not clear lock; unlock via F42 first');
       if (ok) {
         this.journals.put({ ...journal, phase: 'new-pin-in-flight' });
         this.possiblePins.set(cardId, [...new Set([newPin, pin, ...others])]);
         // An uncertain PIN is changed even to itself: only that shows it to be the card's, logged in or not.
-        const change = await card.changePin(pin, newPin);
-        if (change.kind === 'ok') return this.settle(journal);
+        const change = await this.card.changePin(pin, newPin);
+        if (change.kind === 'ok') {
+          this.possiblePins.delete(cardId);
+          return this.journals.put({ ...journal, cardSn: '' });
+        }
         if (change.kind === 'io-unknown') throw mapChangeFailure(change);
         if (change.kind !== 'old-pin-incorrect') {
           this.possiblePins.set(cardId, [pin, ...others]);
@@ -224,16 +225,10 @@ export class CardPinResetClient {
       }
       this.possiblePins.set(cardId, others);
     }
-    // It has been given a PIN elsewhere, or was never reset.
+    // It has been given a PIN elsewhere.
     this.possiblePins.delete(cardId);
     this.journals.clear(cardId);
     throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'default-pin login failed');
-  }
-
-  /** The card has its new PIN: only the server is still to be told. */
-  private settle(journal: ResetJournal): void {
-    this.possiblePins.delete(journal.cardId);
-    this.journals.put({ ...journal, cardSn: '', phase: 'new-pin-set' });
   }
 
   private async reportNewPin(journal: ResetJournal): Promise<boolean> {
@@ -247,11 +242,11 @@ export class CardPinResetClient {
     const path = '/pin-reset/forced-modify/complete';
     const reply = await this.post(path, { cardId }, 'F45_FORCED_MODIFY_PENDING');
     // It may have been reset once more meanwhile.
-    if (this.journals.getByCardId(cardId)?.phase === 'new-pin-set') this.journals.clear(cardId);
+    if (this.journals.getByCardId(cardId)?.cardSn === '') this.journals.clear(cardId);
     return reply.fields.forcedModifyPending === false;
   }
 
-  private async requirePresent(): Promise<{ cardSn: string; locked: boolean }> {
+  private async requirePresent(): Promise<{ locked: boolean }> {
     const info = await this.card.queryCardInfo();
     if (!info) throw new F45Error('F45_CARD_NOT_PRESENT', 0);
     return info;

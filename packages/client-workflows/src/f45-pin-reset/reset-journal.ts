@@ -5,7 +5,8 @@ export interface ResetJournal {
   resetOperationId: string;
   cardId: string;
   /**
-   * While the card may have the factory PIN: no other may be asked for. Empty from the time that it surely has another.
+   * While the card may have the factory PIN: no other may be asked for. Empty once it surely has its new one, and only
+   * the server is still to be told.
    */
   cardSn: string;
   accountDeviceId: string;
@@ -15,8 +16,7 @@ export interface ResetJournal {
     | 'native-success-before-outcome-post'
     | 'native-outcome-posted'
     /** The card may have the new PIN already. */
-    | 'new-pin-in-flight'
-    | 'new-pin-set';
+    | 'new-pin-in-flight';
   createdAt: number;
   /** As the server sent it, else in milliseconds since the epoch. */
   expiresAt: unknown;

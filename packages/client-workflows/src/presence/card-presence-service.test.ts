@@ -6,6 +6,7 @@ import { type CardDetectPort, type CardEvent, CardPresenceService } from './card
 const READY = 20;
 const ACTIVE = 22;
 const FAULT = 21;
+const LOCKED = 28;
 
 /** The cards on the desk, and how well the driver can talk to them. */
 class DeskStandIn implements CardDetectPort {
@@ -91,6 +92,14 @@ it('sees a new state and a swap at the next forced read', async () => {
   cards('B');
   service.requestQuery();
   expect(await read()).toEqual(['removed A after 3000', 'inserted B present-ready']);
+});
+
+it('sees by itself that a locked card was changed for another', async () => {
+  cards('A');
+  desk.cards[0]!.byte = LOCKED;
+  expect(await read()).toEqual(['detecting', 'inserted A present-locked']);
+  cards('B');
+  expect(await read()).toEqual(['removed A after 1000', 'inserted B present-ready']);
 });
 
 it('asks for the state again when a forced read failed', async () => {

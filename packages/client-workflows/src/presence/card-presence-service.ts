@@ -89,10 +89,11 @@ export class CardPresenceService {
     const { port, fastPresenceHeartbeat, steadyStateSkipQuery, debug } = this.options;
     this.readsBegun += 1;
     const read = this.readsBegun;
-    // Only a query shows that a fault is over, or which card is left of several.
-    const faulted = this.current?.state === 'present-fault';
+    // Only a query shows that a fault is over, which card is left of several, or that a locked one was changed.
+    const { state } = this.current ?? {};
+    const unusable = state === 'present-fault' || state === 'present-locked';
     const several = this.lastWord === 'several';
-    let mustQuery = this.forceQuery || several || faulted;
+    let mustQuery = this.forceQuery || several || unusable;
 
     if (fastPresenceHeartbeat && port.checkCardPresent && !mustQuery) {
       const present = await this.answerOf(port.checkCardPresent());
@@ -102,7 +103,7 @@ export class CardPresenceService {
       mustQuery = true;
     } else if (fastPresenceHeartbeat) {
       debug?.(
-        `full read: light-check=${!!port.checkCardPresent} several=${several} forced=${this.forceQuery} known=${this.current !== null} faulted=${faulted}`,
+        `full read: light-check=${!!port.checkCardPresent} several=${several} forced=${this.forceQuery} known=${this.current !== null} unusable=${unusable}`,
       );
     }
 

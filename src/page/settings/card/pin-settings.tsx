@@ -157,6 +157,8 @@ function PinChangeForm({ spaceOpen, busy, failure, onChange, onCancel }: PinChan
             {lookup('settings.pin.space-open')}
           </Alert>
         )}
+        {/* How it closes: no screen does that. */}
+        {spaceOpen && <Note>{lookup('activation.space.about-card')}</Note>}
         {PIN_CHANGE_FIELDS.map(({ key, ...input }) => (
           <CardPinInput key={key} {...field(key)} {...input} disabled={busy} />
         ))}
