@@ -96,6 +96,17 @@ describe('sending', () => {
     expect(page).toMatchObject({ items: [{ text: 'once' }], pending: [] });
   });
 
+  it('calls no text unsent that has left, though its owner signs out before the answer', async () => {
+    onAnswerToSend(async (answer) => {
+      li.run.become({ session: null });
+      return answer;
+    });
+    expect(await li.say(id, 'once')).toMatchObject({ state: 'sent', seq: 1 });
+    li.run.become({ session: li.account });
+    await li.isReady();
+    expect(await li.received(id)).toEqual(['once']);
+  });
+
   it('shows the next account nothing of the one before', async () => {
     await li.say(id, 'private');
     server.fault({ method: 'POST', path: MESSAGES, how: 'cut-before' });

@@ -79,7 +79,6 @@ export class MessageSends {
     const { conversationId, clientMessageId } = send;
     this.show(mailbox, send);
     const answer = await mailbox.turnOf(conversationId)(() => this.transmit(desk, send, seal));
-    if (mailbox !== this.deps.mailboxes.current()) return failed('not-ready');
 
     const outcome = send.arrived ?? answer;
     if (typeof outcome === 'object') {
