@@ -61,16 +61,22 @@ export class MessageSends {
     if (!check.ok) return failed(check.reason);
     const desk = await this.deps.mailboxes.desk();
     if (!desk) return failed('not-ready');
-    const clientMessageId = randomUUID();
-    const identity = { conversationId, senderUserId: desk.mailbox.owner, clientMessageId };
+    const { owner, missing } = desk.mailbox;
+    // Sent again as it was, the service takes the two for one, whichever comes first.
+    const again = [...missing.values()].find(
+      (send) => send.conversationId === conversationId && send.text === text,
+    );
+    const clientMessageId = again?.clientMessageId ?? randomUUID();
+    missing.delete(clientMessageId);
+    const identity = { conversationId, senderUserId: owner, clientMessageId };
     const send: ReadySend = {
-      conversationId,
-      clientMessageId,
-      text,
-      state: 'sending',
+      ...{ conversationId, clientMessageId, text, state: 'sending', payload: again?.payload },
       content: { text, file: null },
     };
-    return this.runSend(desk, send, () => desk.crypto.sealText(identity, text));
+    return this.runSend(desk, send, async () => {
+      send.payload ??= await desk.crypto.sealText(identity, text);
+      return send.payload;
+    });
   }
 
   /** Texts and files alike. */
@@ -98,6 +104,7 @@ export class MessageSends {
     const send = mailbox?.sends.get(clientMessageId);
     if (!mailbox || send?.state !== 'unknown') return failed('not-found');
     const result = await this.lookUp(mailbox, send);
+    if (result.state === 'not-sent' && send.payload) mailbox.missing.set(clientMessageId, send);
     if (result.state === 'sent' || result.state === 'not-sent')
       await this.checkJobs(send.conversationId, [send]);
     return result;
@@ -127,6 +134,7 @@ export class MessageSends {
   settle(mailbox: Mailbox, conversationId: string, messages: readonly MessageHead[]): void {
     const own = messages.filter(({ fromMe }) => fromMe);
     for (const message of own) {
+      mailbox.missing.delete(message.clientMessageId);
       const send = mailbox.sends.get(message.clientMessageId);
       if (send?.state === 'unknown') this.remove(mailbox, send.clientMessageId);
       else if (send) send.arrived = message;
