@@ -66,15 +66,14 @@ export class MessageSends {
     const again = [...missing.values()].find(
       (send) => send.conversationId === conversationId && send.text === text,
     );
-    const clientMessageId = again?.clientMessageId ?? randomUUID();
-    missing.delete(clientMessageId);
-    const identity = { conversationId, senderUserId: owner, clientMessageId };
     const send: ReadySend = {
-      ...{ conversationId, clientMessageId, text, state: 'sending', payload: again?.payload },
-      content: { text, file: null },
+      clientMessageId: randomUUID(),
+      ...again,
+      ...{ conversationId, text, state: 'sending', content: { text, file: null } },
     };
+    missing.delete(send.clientMessageId);
     return this.runSend(desk, send, async () => {
-      send.payload ??= await desk.crypto.sealText(identity, text);
+      send.payload ??= await desk.crypto.sealText({ ...send, senderUserId: owner }, text);
       return send.payload;
     });
   }
