@@ -116,6 +116,21 @@ describe('finding and asking', () => {
     expect(await askFor(li, wu)).toMatchObject({ state: 'done' });
   });
 
+  it('tells what became of a request and of its answer, though the card is pulled before the service has told', async () => {
+    const { fetch } = globalThis;
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+      const answer = await fetch(url, init);
+      if (/relationships\/requests$/.test(String(url))) li.lock();
+      if (/accept$/.test(String(url))) wu.lock();
+      return answer;
+    });
+    expect(await request(li, wu)).toMatchObject({ state: 'done' });
+    expect(await respond(wu, 'accept')).toMatchObject({ state: 'done' });
+    vi.restoreAllMocks();
+    await Promise.all([li.unlock(), wu.unlock()]);
+    expect([await standing(li), await standing(wu)]).toEqual([['contacts'], ['contacts']]);
+  });
+
   it('reads more relationships than a page holds, and stays ready when a later sync fails', async () => {
     for (let count = 0; count < 130; count++) introduce(server, li, newAccount(server));
     li.lock();

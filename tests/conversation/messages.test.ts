@@ -78,6 +78,23 @@ describe('sending', () => {
     },
   );
 
+  it('keeps a text one message when its first request arrives after it was sent again', async () => {
+    const { fetch } = globalThis;
+    let arriveLate: () => Promise<unknown>;
+    const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+      if (init?.method !== 'POST' || !String(url).endsWith('/messages')) return fetch(url, init);
+      spy.mockRestore();
+      arriveLate = () => fetch(url, init);
+      throw new TypeError('no answer');
+    });
+    expect(await check(await openSend('once'))).toEqual({ state: 'not-sent' });
+    expect(await li.say(id, 'once')).toMatchObject({ state: 'sent', seq: 1 });
+    await arriveLate!();
+    expect(await wu.received(id)).toEqual(['once']);
+    await li.say(id, 'once');
+    expect(await wu.received(id)).toEqual(['once', 'once']);
+  });
+
   it('settles an open send when the sync brings its message', async () => {
     server.fault({ method: 'POST', path: MESSAGES, how: 'cut-after' });
     await openSend('once');
@@ -94,6 +111,17 @@ describe('sending', () => {
     });
     expect(await li.say(id, 'once')).toMatchObject({ state: 'sent', seq: 1 });
     expect(page).toMatchObject({ items: [{ text: 'once' }], pending: [] });
+  });
+
+  it('calls no text unsent that has left, though its owner signs out before the answer', async () => {
+    onAnswerToSend(async (answer) => {
+      li.run.become({ session: null });
+      return answer;
+    });
+    expect(await li.say(id, 'once')).toMatchObject({ state: 'sent', seq: 1 });
+    li.run.become({ session: li.account });
+    await li.isReady();
+    expect(await li.received(id)).toEqual(['once']);
   });
 
   it('shows the next account nothing of the one before', async () => {

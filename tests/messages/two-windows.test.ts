@@ -11,6 +11,7 @@ import { pressButton, tabTo } from '../client/keyboard';
 import type { Client } from '../client/start-client';
 import { conversationsAreReady, startStrangers, WU_PHONE } from '../conversation/contacts';
 import { exportedBytes, importBytes, userFolder, vaultIsReady } from '../vault/client-vault';
+import { webpOf } from '../vault/large-pictures';
 
 const LONG = { timeout: 180_000 };
 const SEND = { method: 'POST', path: '/conversations/*/messages' };
@@ -79,6 +80,9 @@ it('asks for a profile at first use, and takes the middle of a picture for it', 
   await told(li, 'conv.profile.avatar.unreadable');
   await chooser.setInputFiles({ name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(photo, 'base64') });
   await id(li, 'profile-avatar-remove').waitFor();
+  const huge = webpOf(16_000, 16_000);
+  await chooser.setInputFiles({ name: 'a.webp', mimeType: 'image/webp', buffer: huge });
+  await told(li, 'conv.profile.avatar.unreadable');
 
   li.server.fault({ method: 'PUT', path: '/profile/me', how: 'cut-after' });
   await press(li, 'profile-save');
@@ -131,7 +135,8 @@ it('makes contacts of them by keyboard, though the answer to the request is lost
 });
 
 it('carries texts both ways, and counts them as unread until they are seen', LONG, async () => {
-  await id(li, 'contacts-back').click();
+  // The contact book is a part of the conversations: their button leads out of it.
+  await press(li, 'nav-messaging');
   await compose(wu.page, '你好', 'Control+Enter');
   expect([await fieldOf(wu).inputValue(), await id(wu, 'conv-message').count()]).toEqual(['你好', 0]);
   await wu.page.keyboard.press('Control+Enter');

@@ -20,7 +20,7 @@ import { failed } from '../results';
 import { conversationStatusOf } from './conversation-status';
 import type { MessageService } from './message-service';
 import type { ProfileService } from './profile-service';
-import { byConversation, type RelationshipSnapshot, type RelationshipSync } from './relationship-sync';
+import type { RelationshipSnapshot, RelationshipSync } from './relationship-sync';
 import type { RemarkStore } from './remark-store';
 import { NOT_READY } from './results';
 
@@ -79,9 +79,8 @@ export class ConversationHost {
     const entries = await messages.reads.list();
     const store = entries.length > 0 ? await remarks() : null;
     if (snapshot !== this.ready()) return NOT_READY;
-    const relationships = byConversation(snapshot);
     const conversations = entries.map((entry) => {
-      const { counterpart, state = 'none' } = relationships.get(entry.conversationId) ?? {};
+      const { counterpart, state = 'none' } = snapshot.byConversation.get(entry.conversationId) ?? {};
       return {
         ...entry,
         displayName: counterpart?.displayName ?? null,

@@ -7,7 +7,7 @@ import { countBelow, type LocalMessage, type LocalMessages, recordAt, UNREADABLE
 import type { Desk, Mailboxes, Thread } from './mailbox';
 import type { MessageClient, ServerMessage } from './message-client';
 import type { MessageSends } from './message-sends';
-import type { byConversation } from './relationship-sync';
+import type { RelationshipView } from './relationship-client';
 import { NOT_READY } from './results';
 
 const PAGE_SIZE = 50;
@@ -19,7 +19,7 @@ export interface MessageReadsDeps {
   client: Pick<MessageClient, 'messages'>;
   mailboxes: Pick<Mailboxes, 'current' | 'desk'>;
   sends: Pick<MessageSends, 'settle' | 'pendingFor'>;
-  relationships(): ReturnType<typeof byConversation>;
+  relationshipOf(conversationId: string): RelationshipView | undefined;
   onChange(): void;
 }
 
@@ -35,7 +35,6 @@ export class MessageReads {
     if (!mailbox || threads.length === 0) return [];
     const desk = await mailboxes.desk();
     const marks = await desk?.store.readMarksOf(mailbox.owner).catch(() => undefined);
-    const counterpartOf = this.counterparts();
     const entries = await Promise.all(
       threads.map(async (thread) => {
         const { conversationId } = thread.summary;
@@ -44,7 +43,7 @@ export class MessageReads {
           .records()
           .catch(() => undefined);
         const readMark = marks && (marks.get(conversationId) ?? 0);
-        return entryOf(thread, counterpartOf(conversationId), records, readMark);
+        return entryOf(thread, this.counterpartOf(conversationId), records, readMark);
       }),
     );
     if (mailbox !== mailboxes.current()) return [];
@@ -93,15 +92,14 @@ export class MessageReads {
       .records()
       .catch(() => null);
     const record = recordAt(records ?? [], seq);
-    return record && shownBeside(this.counterparts()(conversationId), record);
+    return record && shownBeside(this.counterpartOf(conversationId), record);
   }
 
-  /** Whom each conversation is with. For one without a relationship only the list of conversations says so. */
-  private counterparts(): (conversationId: string) => string {
-    const relationships = this.deps.relationships();
-    const threads = this.deps.mailboxes.current()?.threads;
-    return (id) =>
-      relationships.get(id)?.counterpart.userId ?? threads?.get(id)?.summary.counterpartUserId ?? '';
+  /** For a conversation without a relationship only the list of conversations tells. */
+  private counterpartOf(conversationId: string): string {
+    const { relationshipOf, mailboxes } = this.deps;
+    const thread = mailboxes.current()?.threads.get(conversationId);
+    return relationshipOf(conversationId)?.counterpart.userId ?? thread?.summary.counterpartUserId ?? '';
   }
 
   private async readPage(desk: Desk, conversationId: string, beforeSeq: number | undefined, size: number) {
@@ -138,7 +136,7 @@ export class MessageReads {
     sends.settle(desk.mailbox, conversationId, page);
     const shown = new Set(page.flatMap(({ fromMe, clientMessageId }) => (fromMe ? clientMessageId : [])));
     const deliveredUpToSeq = thread?.summary.peerDeliveredUpToSeq ?? 0;
-    const counterpart = this.counterparts()(conversationId);
+    const counterpart = this.counterpartOf(conversationId);
     return {
       ok: true as const,
       items: page.map((record) => itemOf(shownBeside(counterpart, record), deliveredUpToSeq)),

@@ -61,16 +61,21 @@ export class MessageSends {
     if (!check.ok) return failed(check.reason);
     const desk = await this.deps.mailboxes.desk();
     if (!desk) return failed('not-ready');
-    const clientMessageId = randomUUID();
-    const identity = { conversationId, senderUserId: desk.mailbox.owner, clientMessageId };
+    const { owner, missing } = desk.mailbox;
+    // Sent again as it was, the service takes the two for one, whichever comes first.
+    const again = [...missing.values()].find(
+      (send) => send.conversationId === conversationId && send.text === text,
+    );
     const send: ReadySend = {
-      conversationId,
-      clientMessageId,
-      text,
-      state: 'sending',
-      content: { text, file: null },
+      clientMessageId: randomUUID(),
+      ...again,
+      ...{ conversationId, text, state: 'sending', content: { text, file: null } },
     };
-    return this.runSend(desk, send, () => desk.crypto.sealText(identity, text));
+    missing.delete(send.clientMessageId);
+    return this.runSend(desk, send, async () => {
+      send.payload ??= await desk.crypto.sealText({ ...send, senderUserId: owner }, text);
+      return send.payload;
+    });
   }
 
   /** Texts and files alike. */
@@ -79,7 +84,6 @@ export class MessageSends {
     const { conversationId, clientMessageId } = send;
     this.show(mailbox, send);
     const answer = await mailbox.turnOf(conversationId)(() => this.transmit(desk, send, seal));
-    if (mailbox !== this.deps.mailboxes.current()) return failed('not-ready');
 
     const outcome = send.arrived ?? answer;
     if (typeof outcome === 'object') {
@@ -99,6 +103,7 @@ export class MessageSends {
     const send = mailbox?.sends.get(clientMessageId);
     if (!mailbox || send?.state !== 'unknown') return failed('not-found');
     const result = await this.lookUp(mailbox, send);
+    if (result.state === 'not-sent' && send.payload) mailbox.missing.set(clientMessageId, send);
     if (result.state === 'sent' || result.state === 'not-sent')
       await this.checkJobs(send.conversationId, [send]);
     return result;
@@ -128,6 +133,7 @@ export class MessageSends {
   settle(mailbox: Mailbox, conversationId: string, messages: readonly MessageHead[]): void {
     const own = messages.filter(({ fromMe }) => fromMe);
     for (const message of own) {
+      mailbox.missing.delete(message.clientMessageId);
       const send = mailbox.sends.get(message.clientMessageId);
       if (send?.state === 'unknown') this.remove(mailbox, send.clientMessageId);
       else if (send) send.arrived = message;

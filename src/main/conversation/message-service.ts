@@ -7,7 +7,7 @@ import { MessageSends, type MessageSendsDeps } from './message-sends';
 export interface MessageServiceDeps
   extends MailboxesDeps,
     Pick<MessageSendsDeps, 'taskSends' | 'checkTask' | 'onChange'>,
-    Pick<MessageReadsDeps, 'relationships'> {
+    Pick<MessageReadsDeps, 'relationshipOf'> {
   client: MessageClient;
 }
 

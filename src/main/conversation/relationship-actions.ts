@@ -75,10 +75,9 @@ export class RelationshipActions {
       searchResolutionToken,
       idempotencyKey,
     });
-    if (wishes !== this.wishes()) return failed('not-ready');
     if (answer.ok) {
       forget(wishes, targetUserId);
-      return this.done(answer.value.relationship);
+      return this.done(wishes, answer.value.relationship);
     }
     if (NOT_SENT.includes(answer.reason)) {
       if (!earlierKey) wishes.pendingKeys.delete(targetUserId);
@@ -111,15 +110,15 @@ export class RelationshipActions {
     const wishes = this.wishes();
     if (!wishes) return failed('not-ready');
     const answer = await send();
-    if (wishes !== this.wishes()) return failed('not-ready');
-    if (answer.ok) return this.done(answer.value);
+    if (answer.ok) return this.done(wishes, answer.value);
     // If it was done after all, it shows.
     if (answer.reason === 'unknown') void this.deps.sync.sync();
     return notDone(answer.reason);
   }
 
-  private done(relationship: RelationshipView): RelationshipChange {
-    this.deps.sync.apply(relationship);
+  /** Whoever asked is told, though the card may have gone meanwhile; another's contacts don't learn of it. */
+  private done(wishes: Wishes, relationship: RelationshipView): RelationshipChange {
+    if (wishes === this.wishes()) this.deps.sync.apply(relationship);
     return { state: 'done', relationship };
   }
 }

@@ -9,13 +9,8 @@ export interface RelationshipSnapshot {
   readonly lastFailed: boolean;
   /** By their ids. */
   readonly relationships: ReadonlyMap<string, RelationshipView>;
-}
-
-/** By conversation id. What a conversation is named after is also whose messages it shows. */
-export function byConversation(
-  snapshot: RelationshipSnapshot | null,
-): ReadonlyMap<string | null, RelationshipView> {
-  return new Map([...(snapshot?.relationships.values() ?? [])].map((view) => [view.conversationId, view]));
+  /** Whom a conversation is named after is also whose messages it shows. */
+  readonly byConversation: ReadonlyMap<string, RelationshipView>;
 }
 
 interface Known {
@@ -23,6 +18,7 @@ interface Known {
   complete: boolean;
   lastFailed: boolean;
   relationships: Map<string, RelationshipView>;
+  byConversation: Map<string, RelationshipView>;
 }
 
 export interface RelationshipSyncDeps {
@@ -42,6 +38,7 @@ export class RelationshipSync {
       complete: false,
       lastFailed: false,
       relationships: new Map(),
+      byConversation: new Map(),
     }));
   }
 
@@ -78,9 +75,10 @@ export class RelationshipSync {
 }
 
 /** Whether it was news. */
-function merge({ relationships }: Known, view: RelationshipView): boolean {
+function merge({ relationships, byConversation }: Known, view: RelationshipView): boolean {
   const kept = relationships.get(view.relationshipId);
   if (kept && kept.syncRev >= view.syncRev) return false;
   relationships.set(view.relationshipId, view);
+  if (view.conversationId) byConversation.set(view.conversationId, view);
   return true;
 }

@@ -21,7 +21,7 @@ import { ProfileClient } from './profile-client';
 import { ProfileService } from './profile-service';
 import { RelationshipActions } from './relationship-actions';
 import { RelationshipClient } from './relationship-client';
-import { byConversation, RelationshipSync } from './relationship-sync';
+import { RelationshipSync } from './relationship-sync';
 import { RemarkAccess } from './remark-access';
 import { isAreaInUse, RemarkStore } from './remark-store';
 import { fileSaveExecutor } from './save-file-job';
@@ -121,7 +121,7 @@ export function createConversations(
         .filter(({ intent }) => intent.conversationId === conversationId)
         .map(({ id, status, intent: { clientMessageId, name } }) => ({ id, status, clientMessageId, name })),
     checkTask: (id) => tasks.control(id, 'check-result'),
-    relationships: () => byConversation(relationships.snapshot()),
+    relationshipOf: (conversationId) => relationships.snapshot()?.byConversation.get(conversationId),
     onChange,
   });
 

@@ -15,6 +15,7 @@ import { isFocusLost } from '../lib/use-arrival';
 import './chat-info-pane.css';
 import { SAVE_TOOLS } from './chat-item';
 import type { AttachmentEntry, InfoSection, PaneContact } from './contact-info';
+import type { ChatTool } from './timeline-rows';
 
 export interface ChatInfoPaneProps {
   contact: PaneContact;
@@ -151,16 +152,12 @@ export interface ChatAttachmentDetailProps {
   size: number;
   senderName: string;
   time: string;
-  saving: boolean;
+  tools: readonly ChatTool[];
   onBack: () => void;
-  onSave: () => void;
-  onSaveToSpace: () => void;
-  onSaveToVault?: () => void;
 }
 
 export function ChatAttachmentDetail(props: ChatAttachmentDetailProps) {
-  const { name, ext, size, senderName, time, saving, onBack, onSave, onSaveToSpace, onSaveToVault } = props;
-  const { save, space, vault } = SAVE_TOOLS;
+  const { name, ext, size, senderName, time, tools, onBack } = props;
   return (
     <div className="cvl-chat-attachment" data-testid="conv-attachment">
       <Button
@@ -184,37 +181,19 @@ export function ChatAttachmentDetail(props: ChatAttachmentDetailProps) {
         <dt>{lookup('conv.info.att.time')}</dt>
         <dd>{time}</dd>
       </dl>
-      <Button
-        fullWidth
-        variant="filled"
-        leftIcon={save.icon}
-        loading={saving}
-        onClick={onSave}
-        data-testid="conv-attachment-save"
-      >
-        {lookup(save.label)}
-      </Button>
-      <Button
-        fullWidth
-        variant="soft"
-        leftIcon={space.icon}
-        disabled={saving}
-        onClick={onSaveToSpace}
-        data-testid="conv-attachment-space"
-      >
-        {lookup(space.label)}
-      </Button>
-      {onSaveToVault && (
+      {tools.map(({ key, onClick, busy }) => (
         <Button
+          key={key}
           fullWidth
-          variant="soft"
-          leftIcon={vault.icon}
-          onClick={onSaveToVault}
-          data-testid="conv-attachment-vault"
+          variant={key === 'save' ? 'filled' : 'soft'}
+          leftIcon={SAVE_TOOLS[key].icon}
+          loading={busy && key === 'save'}
+          disabled={busy}
+          onClick={onClick}
         >
-          {lookup(vault.label)}
+          {lookup(SAVE_TOOLS[key].label)}
         </Button>
-      )}
+      ))}
     </div>
   );
 }

@@ -6,7 +6,7 @@ import { EditIcon, IconButton } from '../kit';
 import { ChatAttachmentDetail, ChatInfoPane } from './chat-info-pane';
 import { buildContactInfoSections, infoPaneContact, isFileMessage, listAttachments } from './contact-info';
 import type { Timeline } from './timeline-feed';
-import type { FileActions, RowContact } from './timeline-rows';
+import { type FileActions, type RowContact, saveTools } from './timeline-rows';
 import { formatMessageTime } from './times';
 
 export interface ConversationInfoProps {
@@ -27,7 +27,7 @@ export interface ConversationInfoProps {
 export function ConversationInfo(props: ConversationInfoProps) {
   const { person, contact, profile, timeline, today, openSeq, saving, files, onCloseFile, onEditRemark } =
     props;
-  const { onOpenFile, onSave, onSaveToSpace, onSaveToVault } = files;
+  const { onOpenFile } = files;
   const messages = useFileMessages(timeline.items);
   const attachments = useMemo(() => listAttachments(messages, today), [messages, today]);
   const openAttachment = useCallback((id: string) => onOpenFile(Number(id)), [onOpenFile]);
@@ -56,11 +56,8 @@ export function ConversationInfo(props: ConversationInfoProps) {
             {...open.file}
             senderName={open.fromMe ? lookup('conv.info.att.me') : person.name}
             time={formatMessageTime(open.createdAt, today)}
-            saving={saving.has(open.seq)}
+            tools={saveTools(open.seq, open.file.name, files, saving.has(open.seq))}
             onBack={onCloseFile}
-            onSave={() => onSave(open.seq)}
-            onSaveToSpace={() => onSaveToSpace(open.seq)}
-            onSaveToVault={onSaveToVault && (() => onSaveToVault(open.seq, open.file.name))}
           />
         )
       }

@@ -221,6 +221,14 @@ it.each([
   expect([field().value, statuses(), shows('conv.status.not-sent')]).toEqual([value, [], isToSendAgain]);
 });
 
+it('calls no send open that has arrived by itself before the check', async () => {
+  pending = [{ clientMessageId: 'c', text: '你好', state: 'unknown' }];
+  await show({ 'conversation.checkSend': () => ({ state: 'failed', reason: 'not-found' }) });
+  [messages, pending] = [[messageOf(2, { fromMe: true, text: '你好' })], []];
+  await press('conv-message-action');
+  expect([texts(), shows('conv.contacts.op.unknown')]).toEqual([['你好'], false]);
+});
+
 it('checks a send once at a time, though its conversation is left and opened again', async () => {
   pending = [{ clientMessageId: 'c', text: '一', state: 'unknown' }];
   await show({ 'conversation.checkSend': () => new Promise(() => undefined) });

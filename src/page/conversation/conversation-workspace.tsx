@@ -36,7 +36,6 @@ export function ConversationWorkspace(props: ConversationWorkspaceProps) {
   const tell = useTell();
   const search = useSearchText();
   const [transfers] = useState(() => new FileTransfers(tell));
-  const [readMarks] = useState(() => new Map<string, number>());
   const [infoOpen, setInfoOpen] = useState(() => window.innerWidth >= ROOM_FOR_PANE_PX);
   const [startAnchor, setStartAnchor] = useState<HTMLElement | null>(null);
   const [remarks, setRemarks] = useState(0);
@@ -99,7 +98,7 @@ export function ConversationWorkspace(props: ConversationWorkspaceProps) {
         {entry && (
           <OpenConversation
             key={entry.conversationId}
-            {...{ entry, loadRevision, transfers, readMarks, suspended, infoOpen }}
+            {...{ entry, loadRevision, transfers, suspended, infoOpen }}
             contact={contact ?? null}
             onToggleInfo={() => setInfoOpen(!infoOpen)}
             onRemarkDone={() => setRemarks(remarks + 1)}

@@ -26,7 +26,6 @@ export interface OpenConversationProps {
   contact: Contact | null;
   loadRevision: number;
   transfers: FileTransfers;
-  readMarks: Map<string, number>;
   /** Something covers it: nothing counts as read. */
   suspended: boolean;
   infoOpen: boolean;
@@ -41,7 +40,7 @@ type OpenDialog =
 
 /** One conversation with its dialogs. Another one is mounted anew, so nothing carries over. */
 export function OpenConversation(props: OpenConversationProps) {
-  const { entry, contact, loadRevision, transfers, readMarks, suspended, infoOpen, onToggleInfo } = props;
+  const { entry, contact, loadRevision, transfers, suspended, infoOpen, onToggleInfo } = props;
   const { conversationId, name } = entry;
   const active = entry.relationState === 'active';
   const { atoms } = useRuntime();
@@ -67,7 +66,7 @@ export function OpenConversation(props: OpenConversationProps) {
     sendingFiles,
   );
   const lastSeq = timeline.items.at(-1)?.seq ?? 0;
-  useReadMark(conversationId, lastSeq, !suspended, readMarks);
+  useReadMark(conversationId, lastSeq, !suspended);
 
   const files = useMemo(
     (): FileActions => ({

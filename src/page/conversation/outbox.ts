@@ -76,13 +76,13 @@ export class Outbox extends Store<OutboxState> {
     const result = await cvlClient.conversation
       .checkSend({ clientMessageId })
       .catch(() => ({ state: 'unknown' }) as const);
-    const isCurrent = generation === this.generation;
-    if (isCurrent)
-      this.change({ checking: new Set([...this.state.checking].filter((id) => id !== clientMessageId)) });
+    this.change({ checking: new Set([...this.state.checking].filter((id) => id !== clientMessageId)) });
+    // It was settled by itself meanwhile, and the timeline shows how.
+    if (result.state === 'failed' && result.reason === 'not-found') return null;
     if (result.state !== 'sent' && result.state !== 'not-sent') return 'conv.contacts.op.unknown';
     const isFile = progress !== undefined;
     if (isFile) return null;
-    if (isCurrent) {
+    if (generation === this.generation) {
       const key =
         this.state.texts.find((own) => own.clientMessageId === clientMessageId)?.key ?? clientMessageId;
       this.keep({ key, conversationId, text, afterSeq: 0, clientMessageId, ...result });

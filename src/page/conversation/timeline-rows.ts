@@ -59,10 +59,25 @@ export function messageRowsFor(contact: RowContact, actions: FileActions, now: D
     });
 }
 
+/** The places that a message's file can be saved to. */
+export function saveTools(
+  seq: number,
+  fileName: string,
+  { onSave, onSaveToSpace, onSaveToVault }: FileActions,
+  busy: boolean,
+): ChatTool[] {
+  const tools: ChatTool[] = [
+    { key: 'save', onClick: () => onSave(seq), busy },
+    { key: 'space', onClick: () => onSaveToSpace(seq), busy },
+  ];
+  if (onSaveToVault) tools.push({ key: 'vault', onClick: () => onSaveToVault(seq, fileName), busy: false });
+  return tools;
+}
+
 function messageRow(
   { seq, messageId, fromMe, createdAt, kind, text, file, delivered }: TimelineItem,
   contact: RowContact,
-  { onOpenFile, onSave, onSaveToSpace, onSaveToVault }: FileActions,
+  actions: FileActions,
   busy: boolean,
   now: Date,
 ): ChatRow {
@@ -78,17 +93,11 @@ function messageRow(
   if (kind === 'text' && text !== null) return { ...row, text };
   if (kind === 'text' || file === null)
     return { ...row, text: lookup('conv.message.undecryptable'), muted: true };
-
-  const tools: ChatTool[] = [
-    { key: 'save', onClick: () => onSave(seq), busy },
-    { key: 'space', onClick: () => onSaveToSpace(seq), busy },
-  ];
-  if (onSaveToVault) tools.push({ key: 'vault', onClick: () => onSaveToVault(seq, file.name), busy: false });
   return {
     ...row,
     text: lookup('conv.message.file', { name: file.name }),
-    file: { ...file, onOpen: () => onOpenFile(seq) },
-    tools,
+    file: { ...file, onOpen: () => actions.onOpenFile(seq) },
+    tools: saveTools(seq, file.name, actions, busy),
   };
 }
 

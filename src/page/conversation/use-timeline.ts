@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { useStore } from '../lib/store';
 import { useIsOpen } from '../lib/use-is-open';
 import { type Outbox, openSends } from './outbox';
@@ -72,17 +72,13 @@ function followWindow(listener: () => void): () => void {
 
 const isWindowActive = () => document.visibilityState === 'visible' && document.hasFocus();
 
-/** Marks what the user can see as read, each message once. `marks` holds how far each conversation was marked. */
-export function useReadMark(
-  conversationId: string,
-  upToSeq: number,
-  shown: boolean,
-  marks: Map<string, number>,
-): void {
+/** Marks what the user can see as read, each message once for as long as its conversation is open. */
+export function useReadMark(conversationId: string, upToSeq: number, shown: boolean): void {
   const active = useSyncExternalStore(followWindow, isWindowActive);
+  const marked = useRef(0);
   useEffect(() => {
-    if (!active || !shown || upToSeq <= (marks.get(conversationId) ?? 0)) return;
-    marks.set(conversationId, upToSeq);
+    if (!active || !shown || upToSeq <= marked.current) return;
+    marked.current = upToSeq;
     cvlClient.conversation.markRead({ conversationId, upToSeq }).catch(() => undefined);
-  }, [active, shown, conversationId, upToSeq, marks]);
+  }, [active, shown, conversationId, upToSeq]);
 }

@@ -39,19 +39,18 @@ export function useAssetPreview(
   useEffect(() => {
     if (id === null || !load) return;
     let stale = false;
-    let url: string | null = null;
+    let url = '';
     void load(id)
-      .then(checkSize)
-      .catch((): PreviewResult => ({ ok: false, reason: 'unreadable' }))
-      .then((result) => {
-        if (stale) return;
-        const state = stateOf(result);
+      .then(stateOf)
+      .catch((): AssetPreviewState => ({ kind: 'failed', reason: 'unreadable' }))
+      .then((state) => {
         if (state.kind === 'image') url = state.url;
-        setHeld({ id, state });
+        if (stale) URL.revokeObjectURL(url);
+        else setHeld({ id, state });
       });
     return () => {
       stale = true;
-      if (url !== null) URL.revokeObjectURL(url);
+      URL.revokeObjectURL(url);
       setHeld(null);
     };
   }, [id, load]);
@@ -60,16 +59,12 @@ export function useAssetPreview(
   return held?.id === id ? held.state : LOADING;
 }
 
-async function checkSize(result: PreviewResult): Promise<PreviewResult> {
-  const isTooLarge =
-    result.ok && result.kind === 'image' && (await isTooLargeToDraw(result.bytes as Uint8Array<ArrayBuffer>));
-  return isTooLarge ? { ok: false, reason: 'too-large' } : result;
-}
-
-function stateOf(result: PreviewResult): AssetPreviewState {
+async function stateOf(result: PreviewResult): Promise<AssetPreviewState> {
   if (!result.ok) return { kind: 'failed', reason: result.reason };
-  const { kind, bytes, mime } = result;
+  const { kind, mime } = result;
+  const bytes = result.bytes as Uint8Array<ArrayBuffer>;
   if (kind === 'pdf') return { kind, bytes };
   if (kind === 'text') return { kind, text: decodePreviewText(bytes) };
-  return { kind, url: URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime })) };
+  if (await isTooLargeToDraw(bytes)) return { kind: 'failed', reason: 'too-large' };
+  return { kind, url: URL.createObjectURL(new Blob([bytes], { type: mime })) };
 }

@@ -4,7 +4,7 @@ import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/
 import type { ReactNode } from 'react';
 import type { ModuleId } from '#shared/modules';
 import type { VerdictProjection } from '#shared/navigation';
-import { Badge } from '../kit';
+import { Badge, requestConversationTarget } from '../kit';
 import { LOGO_URL } from '../lib/logo';
 import { MODULE_REGISTRY, type ModuleDescriptor } from '../navigation/module-registry';
 import { useNavigate } from '../navigation/nav-intent';
@@ -30,6 +30,8 @@ export function NavigationRail() {
   const marks: Partial<Record<ModuleId, boolean>> = { settings: hasUpdateNews };
 
   async function enter(moduleId: ModuleId) {
+    // Out of the contact book, too, which is a part of that module.
+    if (moduleId === 'messaging') requestConversationTarget({ kind: 'conversations' });
     const result = await navigate(moduleId);
     if (result?.verdict === 'revision-mismatch') {
       log.info('[client/nav] the verdicts were out of date and have been renewed; try again');

@@ -4,6 +4,7 @@ import { useEffect, useSyncExternalStore } from 'react';
 export type SetupNeed = 'activation' | 'computer';
 
 export type ConversationTarget =
+  | { kind: 'conversations' }
   | { kind: 'conversation'; conversationId: string }
   | { kind: 'contacts'; tab: 'contacts' | 'incoming' | 'outgoing' };
 
