@@ -82,7 +82,7 @@ const EVENTS: Record<string, (life: Life) => unknown> = {
   asleep: (life) => life.sleep(),
   'the page loads again': async ({ client: { page } }) => {
     // With the drive open the browser asks first.
-    const agree = (question: Dialog) => question.accept();
+    const agree = (question: Dialog) => question.accept().catch(() => undefined);
     page.on('dialog', agree);
     await page.reload();
     page.off('dialog', agree);

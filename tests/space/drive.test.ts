@@ -217,6 +217,16 @@ it('is closed to the end by a client that quits just after the card went', async
   holdsTheFile(await openDrive(client));
 });
 
+it('learns by itself whose card it is, once a service answers that was away at the start', async () => {
+  await client.stop();
+  await client.server.stop();
+  await client.restart();
+  await spaceStatusIs(client, { kind: 'unknown' });
+  await client.server.start();
+  await expect.poll(() => statusesSince(0).at(-1), SOON).toBe('pin-required');
+  holdsTheFile(await openDrive(client));
+});
+
 it('does not outlive a client that quits while it opens', async () => {
   await sleepAndWake();
   await beginOpening();

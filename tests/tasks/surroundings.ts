@@ -29,7 +29,12 @@ export function surroundingsOf(
       verifiedSerial,
       spaceMount: () => levers.drive,
       isOnClosedDrive: (path: string) => levers.closedDrive !== null && driveOf(path) === levers.closedDrive,
-      host: { cardAccess, onAccessChange },
+      host: {
+        cardAccess,
+        onAccessChange,
+        isUnanswered: () => false,
+        recheckStatus: async () => ({ kind: 'checking' }) as const,
+      },
     },
     desktop: {
       app: { userDataDir: windowsPath.join(installDir, 'user'), documentsDir: installDir },

@@ -41,7 +41,7 @@ export interface ConversationsDeps
   card: RelationshipCardSignerDeps['card'];
   keyrings: Keyrings;
   space: Pick<ClientSpace, 'spaceMount' | 'isOnClosedDrive' | 'verifiedSerial'> & {
-    host: Pick<SpacePort, 'cardAccess' | 'onAccessChange'>;
+    host: Pick<SpacePort, 'cardAccess' | 'onAccessChange' | 'isUnanswered' | 'recheckStatus'>;
   };
   tasks: Omit<TaskCenter, 'view'>;
   /** In place of the disk, for the sealed files of the area. */
@@ -159,8 +159,14 @@ export function createConversations(
   const push = new PushWsClient({
     ...server,
     ...deps.pushTimes,
-    onWake: () => host.refresh(),
-    isBehind: () => Boolean(relationships.snapshot()?.lastFailed || messages.mailboxes.current()?.isBehind),
+    onWake: () => {
+      // What the service didn't say of the card while it was away.
+      if (space.host.isUnanswered()) void space.host.recheckStatus();
+      host.refresh();
+    },
+    isBehind: () =>
+      space.host.isUnanswered() ||
+      Boolean(relationships.snapshot()?.lastFailed || messages.mailboxes.current()?.isBehind),
     onReconnected: () => profiles.markStale(),
     onEventKind: (kind) => kind === 'profile-changed' && profiles.markStale(),
   });

@@ -10,6 +10,8 @@ export interface SpacePort {
   onAccessChange(listener: (access: CardAccess) => void): () => void;
   /** Publishes the status if it has changed, as it does when something was written into the drive. */
   refresh(): void;
+  /** Whether card or service gave no answer when the card was looked at. */
+  isUnanswered(): boolean;
   /** Looks again whose card it is and how it stands. Never tries a PIN, and never fails. */
   recheckStatus(): Promise<SpaceStatus>;
   /** For whoever has ended the card's login: the PIN is asked for again. */

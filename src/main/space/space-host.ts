@@ -206,6 +206,11 @@ export class SpaceHost implements SpacePort {
     return this.status();
   });
 
+  isUnanswered(): boolean {
+    const { inspection, verification } = this;
+    return (inspection !== null && isUnanswered(inspection.result)) || verification?.pc === 'unknown';
+  }
+
   async recheckStatus(): Promise<SpaceStatus> {
     const presence = this.presence();
     if (this.inspecting?.serial !== presence.serial) {

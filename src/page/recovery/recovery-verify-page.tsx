@@ -22,7 +22,7 @@ import { formatRecordTime } from '../lib/format-date';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
-import { NewPinForm } from '../settings/card/reset-pin-flow';
+import { ResetPinFlow } from '../settings/card/reset-pin-flow';
 import { useVaultStatusActions, vaultStatusView } from '../vault/vault-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
@@ -105,7 +105,7 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
         title={lookup('settings.rpin.forced.title')}
         footer={wayBack}
       >
-        <NewPinForm />
+        <ResetPinFlow pin="reset" />
       </StepPage>
     );
   }

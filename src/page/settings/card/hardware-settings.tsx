@@ -9,13 +9,14 @@ import type { SettingsItemId } from '../settings-items';
 import { CardStatusRow, VerifyPinButton } from './card-status-row';
 import { type AuthorizedPcsState, holdsThisPc, useAuthorizedPcs } from './use-authorized-pcs';
 
-const PIN_STATUS_KEYS: Readonly<Record<CardStatusView['pin'], TextKey>> = {
+/** Null: the card's own state says why there is nothing to tell. */
+const PIN_STATUS_KEYS: Readonly<Record<CardStatusView['pin'], TextKey | null>> = {
   unavailable: 'settings.hw.pin.unavailable',
   required: 'settings.hw.pin-required',
   reset: 'settings.rpin.forced.title',
   verified: 'settings.hw.pin.verified',
   locked: 'settings.hw.pin-locked',
-  unknown: 'settings.hw.unknown',
+  unknown: null,
 };
 
 /** The card at a glance. The work is done in the items that it leads to. */
@@ -66,7 +67,7 @@ export function HardwareSettings({ onNavigate }: { onNavigate: (item: SettingsIt
             )
           }
         >
-          <Lead data-testid="hw-pin-status">{lookup(PIN_STATUS_KEYS[view.pin])}</Lead>
+          <Lead data-testid="hw-pin-status">{lookup(PIN_STATUS_KEYS[view.pin] ?? view.title)}</Lead>
           <Note>{lookup('settings.hw.pin.never-shown')}</Note>
         </SettingRow>
       </SettingsSection>

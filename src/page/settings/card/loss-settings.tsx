@@ -41,6 +41,18 @@ export function LossSettings() {
     },
   });
 
+  const isLost = state?.kind === 'lost' && done !== 'report';
+  const hidden = isLost ? 'lost' : null;
+  // Whoever has found a lost card comes for that. It stays there once it is done.
+  const first = isLost || done === 'recover' ? 'found' : null;
+  const help = ({ key, question, answer }: (typeof LOSS_QUESTIONS)[number]) => (
+    <SettingsSection key={key} titleKey={question} data-testid={`loss-${key}`}>
+      {answer && <Note>{lookup(answer)}</Note>}
+      {key === 'lost' && <LossReport {...flow('report')} />}
+      {key === 'found' && <LossRecover {...flow('recover')} />}
+    </SettingsSection>
+  );
+
   return (
     <SettingsItem data-testid="settings-loss">
       <SettingsSection titleKey="settings.loss.title">
@@ -49,6 +61,7 @@ export function LossSettings() {
           {lookup('settings.loss.reminder')}
         </Alert>
       </SettingsSection>
+      {LOSS_QUESTIONS.filter(({ key }) => key === first).map(help)}
       <SettingsSection titleKey="datarecovery.settings.title" data-testid="loss-data-recovery">
         <SettingRow
           action={
@@ -66,13 +79,7 @@ export function LossSettings() {
         </SettingRow>
       </SettingsSection>
       <AdoptLocalDataSection />
-      {LOSS_QUESTIONS.map(({ key, question, answer }) => (
-        <SettingsSection key={key} titleKey={question} data-testid={`loss-${key}`}>
-          {answer && <Note>{lookup(answer)}</Note>}
-          {key === 'lost' && <LossReport {...flow('report')} />}
-          {key === 'found' && <LossRecover {...flow('recover')} />}
-        </SettingsSection>
-      ))}
+      {LOSS_QUESTIONS.filter(({ key }) => key !== first && key !== hidden).map(help)}
       <UnbindCardSection phase="unavailable" />
     </SettingsItem>
   );

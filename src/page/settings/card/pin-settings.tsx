@@ -11,7 +11,7 @@ import { useFields } from '../parts/use-fields';
 import { CardPinInput } from './card-pin-input';
 import { CardStatusRow, VerifyPinButton } from './card-status-row';
 import { validatePinChange } from './pin-rules';
-import { ResetPinFlow, type ResetPinPhase } from './reset-pin-flow';
+import { ResetPinFlow } from './reset-pin-flow';
 
 type PinChangeFailure = Extract<PinChangeResult, { ok: false }>;
 
@@ -93,29 +93,20 @@ interface PinUnavailableProps {
 }
 
 function PinUnavailable({ view, failure, onVerify }: PinUnavailableProps) {
-  const [reached, setPhase] = useState<ResetPinPhase>('entry');
-  const required = view.pin === 'required';
   // Nothing may invite the old PIN then, each try of which brings the lock nearer.
   const awaitsNewPin = view.pin === 'reset';
-  // Whoever has left the item in between goes on where they were.
-  const phase = awaitsNewPin && reached === 'entry' ? 'forced' : reached;
   return (
     <SettingsItem data-testid="pin-unavailable">
       {!awaitsNewPin && (
         <SettingsSection titleKey="settings.pin.title">
           <CardStatusRow
             view={view}
-            action={required && <VerifyPinButton onClick={onVerify} testId="pin-verify" />}
+            action={view.pin === 'required' && <VerifyPinButton onClick={onVerify} testId="pin-verify" />}
           />
           {failure && <PinChangeFailureAlert failure={failure} />}
         </SettingsSection>
       )}
-      <ResetPinFlow
-        active={required || awaitsNewPin}
-        locked={view.pin === 'locked'}
-        phase={phase}
-        onPhase={setPhase}
-      />
+      <ResetPinFlow pin={view.pin} />
     </SettingsItem>
   );
 }

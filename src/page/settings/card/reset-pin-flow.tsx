@@ -1,7 +1,8 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import type { OwnerProof, PinResetFailure } from '#shared/settings';
 import { Alert, Button } from '../../kit';
+import type { CardStatusView } from '../card-status-view';
 import { Actions, Failure, HardwareSection, Note, SettingRow, SettingsForm } from '../parts/layout';
 import { type SmsCodeControl, useAttempt } from '../parts/use-attempt';
 import { useFields } from '../parts/use-fields';
@@ -9,7 +10,7 @@ import { CardPinInput } from './card-pin-input';
 import { OwnerProofForm } from './owner-proof-form';
 import { validateForcedPin } from './pin-rules';
 
-export type ResetPinPhase = 'entry' | 'form' | 'locked' | 'forced' | 'success';
+type ResetPinPhase = 'entry' | 'form' | 'locked' | 'forced' | 'success';
 
 const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
   'not-ready': 'settings.rpin.error.not-ready',
@@ -27,19 +28,15 @@ const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
 /** No other try at the new PIN helps: the card may have been given one elsewhere. */
 const NEEDS_RESET: readonly TextKey[] = [RESET_PIN_ERROR_KEYS['not-ready'], RESET_PIN_ERROR_KEYS.failed];
 
-export interface ResetPinFlowProps {
-  /** The card asks for its PIN. */
-  active: boolean;
-  locked: boolean;
-  /** Kept by the item, which has less to offer while the new PIN is due. */
-  phase: ResetPinPhase;
-  onPhase: (phase: ResetPinPhase) => void;
-}
-
 /** A forgotten PIN: the owner proves who they are, the card gets the factory PIN, and at once a new one. */
-export function ResetPinFlow({ active, locked, phase, onPhase }: ResetPinFlowProps) {
+export function ResetPinFlow({ pin }: Pick<CardStatusView, 'pin'>) {
   const { busy, error, clearError, run, sms } = useAttempt(RESET_PIN_ERROR_KEYS);
   const { settings } = cvlClient;
+  const [reached, onPhase] = useState<ResetPinPhase>('entry');
+  const locked = pin === 'locked';
+  const active = pin === 'required' || pin === 'reset';
+  // Whoever has left the flow in between goes on where they were.
+  const phase = pin === 'reset' && reached === 'entry' ? 'forced' : reached;
   const wasReset = phase === 'forced' || phase === 'success';
 
   function cancel() {
@@ -127,17 +124,16 @@ function ResetPinSection({ phase, onStart, onReset, onPhase, ...step }: ResetPin
   );
 }
 
-/** Without `onStart` it offers no other reset where a new PIN can't be set any more. */
-export function NewPinForm({ onPhase, onStart }: Partial<Pick<ResetPinSectionProps, 'onPhase' | 'onStart'>>) {
+function NewPinForm({ onPhase, onStart }: Pick<ResetPinSectionProps, 'onPhase' | 'onStart'>) {
   const { busy, error, run } = useAttempt(RESET_PIN_ERROR_KEYS);
   const { values, field, accepts } = useFields(['next', 'confirm']);
 
   async function submit() {
     if (!accepts(validateForcedPin(values.next, values.confirm))) return;
     // The error stays in view, also once the card turns out to have been given a PIN elsewhere.
-    onPhase?.('forced');
+    onPhase('forced');
     const pin = values.next;
-    if (await run(() => cvlClient.settings.completeResetPin({ pin }))) onPhase?.('success');
+    if (await run(() => cvlClient.settings.completeResetPin({ pin }))) onPhase('success');
   }
 
   return (
@@ -150,7 +146,7 @@ export function NewPinForm({ onPhase, onStart }: Partial<Pick<ResetPinSectionPro
         <Button type="submit" variant="filled" loading={busy} data-testid="rpin-set">
           {lookup('settings.rpin.forced.submit')}
         </Button>
-        {onStart && error && NEEDS_RESET.includes(error) && (
+        {error && NEEDS_RESET.includes(error) && (
           <Button onClick={onStart} data-testid="rpin-again">
             {lookup('settings.rpin.start')}
           </Button>
