@@ -35,7 +35,8 @@ import { type Dialogs, type Power, TestLine } from './test-line';
 
 const PROGRAMS = join(root, 'tests/client/programs');
 const START_LIMIT_MS = 30_000;
-const STOP_LIMIT_MS = 20_000;
+/** A driver that gives no answer holds a client up for thirty seconds. */
+const STOP_LIMIT_MS = 45_000;
 
 /** Native paths of what a client keeps. */
 export interface ClientFolders {
