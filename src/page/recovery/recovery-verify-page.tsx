@@ -102,7 +102,7 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
       <StepPage
         data-testid="recovery-new-pin"
         glyph={PinPadIcon}
-        title={lookup('settings.rpin.forced.title')}
+        title={lookup('datarecovery.verify.title')}
         footer={wayBack}
       >
         <ResetPinFlow pin="reset" />
