@@ -580,6 +580,23 @@ describe('an export', () => {
     await vi.waitFor(() => expect(readdirSync(desk.home)).toEqual(['b.txt']), WAIT);
   });
 
+  it('to a stick whose fresh file a scanner holds keeps no other job waiting, and can be cancelled', async () => {
+    const token = await target((await desk.add('a.txt')).id, 'b.txt');
+    vi.spyOn(windowsFiles, 'link').mockRejectedValue(Object.assign(new Error(), { code: 'EISDIR' }));
+    const { rename } = windowsFiles;
+    const held = vi
+      .spyOn(windowsFiles, 'rename')
+      .mockImplementation((from, to) =>
+        from.includes('.cvl-copy-') ? Promise.reject(heldError()) : rename(from, to),
+      );
+    const exported = vault.exporter.exportPicked(token);
+    await vi.waitFor(() => expect(held).toHaveBeenCalled(), WAIT);
+    expect(await importAs(await desk.pick('c.txt'), 'c')).toMatchObject({ state: 'completed' });
+    await desk.tasks.control(desk.jobs()[0]!.id, 'cancel');
+    expect(await exported).toEqual(failed('not-ready'));
+    expect([statuses(), readdirSync(desk.home)]).toEqual([['cancelled', 'completed'], ['c.txt']]);
+  });
+
   it('says so when no job can be recorded, as a replacement does', async () => {
     const { id: assetId } = await desk.add('a.txt');
     const token = await target(assetId, 'b.txt');
