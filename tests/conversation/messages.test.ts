@@ -40,6 +40,19 @@ function onAnswerToSend(spoil: (answer: Response) => Promise<Response>): void {
   });
 }
 
+/** Keeps the next message from the service until the function that it gives is called. */
+function delaySend(): () => Promise<unknown> {
+  const { fetch } = globalThis;
+  let arrive = (): Promise<unknown> => Promise.reject(new Error('nothing was sent'));
+  const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (init?.method !== 'POST' || !String(url).endsWith('/messages')) return fetch(url, init);
+    spy.mockRestore();
+    arrive = () => fetch(url, init);
+    throw new TypeError('no answer');
+  });
+  return () => arrive();
+}
+
 async function openSend(text: string): Promise<string> {
   const result = await li.say(id, text);
   if (result.state !== 'unknown') throw new Error(JSON.stringify(result));
@@ -79,20 +92,39 @@ describe('sending', () => {
   );
 
   it('keeps a text one message when its first request arrives after it was sent again', async () => {
-    const { fetch } = globalThis;
-    let arriveLate: () => Promise<unknown>;
-    const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
-      if (init?.method !== 'POST' || !String(url).endsWith('/messages')) return fetch(url, init);
-      spy.mockRestore();
-      arriveLate = () => fetch(url, init);
-      throw new TypeError('no answer');
-    });
+    const arriveLate = delaySend();
     expect(await check(await openSend('once'))).toEqual({ state: 'not-sent' });
     expect(await li.say(id, 'once')).toMatchObject({ state: 'sent', seq: 1 });
-    await arriveLate!();
+    await arriveLate();
     expect(await wu.received(id)).toEqual(['once']);
     await li.say(id, 'once');
     expect(await wu.received(id)).toEqual(['once', 'once']);
+  });
+
+  it('keeps it one message, too, when sending it again has failed before', async () => {
+    const arriveLate = delaySend();
+    await check(await openSend('once'));
+    server.fault({ method: 'POST', path: MESSAGES, how: { status: 503 } });
+    expect(await li.say(id, 'once')).toMatchObject({ state: 'failed' });
+    await arriveLate();
+    expect(await li.say(id, 'once')).toMatchObject({ state: 'sent', seq: 1 });
+    expect(await wu.received(id)).toEqual(['once']);
+  });
+
+  it('takes a text that arrives during its check for sent, and the same text after it for another', async () => {
+    const arriveLate = delaySend();
+    const clientMessageId = await openSend('ok');
+    const { fetch } = globalThis;
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+      const answer = await fetch(url, init);
+      if (!String(url).includes('/by-client-id/')) return answer;
+      await arriveLate();
+      await li.sync();
+      return answer;
+    });
+    expect(await check(clientMessageId)).toEqual({ state: 'sent', seq: 1 });
+    await li.say(id, 'ok');
+    expect(await wu.received(id)).toEqual(['ok', 'ok']);
   });
 
   it('settles an open send when the sync brings its message', async () => {

@@ -10,7 +10,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { toNative, windowsFiles } from '@corvel/windows-files';
+import { setTimeout as pause } from 'node:timers/promises';
+import { mapDrive, toNative, unmapDrive, windowsFiles } from '@corvel/windows-files';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { MIB } from '#shared/storage-sizes';
 import type { TaskAction } from '#shared/tasks';
@@ -578,6 +579,40 @@ describe('an export', () => {
     expect(readdirSync(desk.home)).toEqual([expect.stringContaining('.cvl-copy-'), 'b.txt']);
     held.mockImplementation(unlink);
     await vi.waitFor(() => expect(readdirSync(desk.home)).toEqual(['b.txt']), WAIT);
+  });
+
+  it('to a stick that comes back while its job waits for the card is not taken for a leftover', async () => {
+    const { id } = await desk.add('a.txt');
+    mapDrive('E', desk.home);
+    desk.chosen = 'E:\\b.txt';
+    const pick = await vault.exporter.pickExportTarget(id);
+    unmapDrive('E');
+    onceAt(0, () => mapDrive('E', desk.home));
+    const { link } = windowsFiles;
+    vi.spyOn(windowsFiles, 'link').mockImplementation(async (from, to) => {
+      // Leftovers are looked for once a second.
+      await pause(1500);
+      return link(from, to);
+    });
+    const exported = await vault.exporter.exportPicked(pick.state === 'picked' ? pick.token : '');
+    expect([exported, readdirSync(desk.home)]).toEqual([{ state: 'completed' }, ['b.txt']]);
+  });
+
+  it('to a stick whose fresh file a scanner holds keeps no other job waiting, and can be cancelled', async () => {
+    const token = await target((await desk.add('a.txt')).id, 'b.txt');
+    vi.spyOn(windowsFiles, 'link').mockRejectedValue(Object.assign(new Error(), { code: 'EISDIR' }));
+    const { rename } = windowsFiles;
+    const held = vi
+      .spyOn(windowsFiles, 'rename')
+      .mockImplementation((from, to) =>
+        from.includes('.cvl-copy-') ? Promise.reject(heldError()) : rename(from, to),
+      );
+    const exported = vault.exporter.exportPicked(token);
+    await vi.waitFor(() => expect(held).toHaveBeenCalled(), WAIT);
+    expect(await importAs(await desk.pick('c.txt'), 'c')).toMatchObject({ state: 'completed' });
+    await desk.tasks.control(desk.jobs()[0]!.id, 'cancel');
+    expect(await exported).toEqual(failed('not-ready'));
+    expect([statuses(), readdirSync(desk.home)]).toEqual([['cancelled', 'completed'], ['c.txt']]);
   });
 
   it('says so when no job can be recorded, as a replacement does', async () => {

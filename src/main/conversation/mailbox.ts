@@ -4,7 +4,7 @@ import { type SerialChain, serialChain } from '../order/serial-chain';
 import { History } from './history';
 import type { MessageContent } from './local-message';
 import type { ConversationSummary, MessageHead, ServerMessage } from './message-client';
-import { MessageCrypto, type SealedPayload } from './message-crypto';
+import { MessageCrypto } from './message-crypto';
 import type { MessageStore } from './message-store';
 
 export interface OpenSend extends Pick<PendingSend, 'clientMessageId' | 'text'> {
@@ -13,8 +13,6 @@ export interface OpenSend extends Pick<PendingSend, 'clientMessageId' | 'text'> 
   progress?: SendProgress;
   /** What is stored once it is sent; a file has it from the moment its message leaves. */
   content?: MessageContent;
-  /** A text as it left. */
-  payload?: SealedPayload;
   /** Its message, when that was fetched before the service had answered. */
   arrived?: MessageHead;
 }
@@ -38,7 +36,7 @@ export class Mailbox {
   /** By client message id, the oldest first. */
   readonly sends = new Map<string, OpenSend>();
   /** By client message id, the texts that the service didn't have when it was asked. Their requests may only be late. */
-  readonly missing = new Map<string, OpenSend>();
+  readonly missing = new Map<string, Pick<OpenSend, 'conversationId' | 'text'>>();
   /** By conversation id: texts leave in the order in which they were written. */
   private readonly turns = new Map<string, SerialChain>();
 

@@ -61,21 +61,21 @@ export class MessageSends {
     if (!check.ok) return failed(check.reason);
     const desk = await this.deps.mailboxes.desk();
     if (!desk) return failed('not-ready');
-    const { owner, missing } = desk.mailbox;
-    // Sent again as it was, the service takes the two for one, whichever comes first.
-    const again = [...missing.values()].find(
-      (send) => send.conversationId === conversationId && send.text === text,
+    const { owner, missing, sends } = desk.mailbox;
+    // Sent again under its first id, the service takes the two for one, whichever comes first.
+    const first = [...missing].find(
+      ([id, earlier]) => earlier.conversationId === conversationId && earlier.text === text && !sends.has(id),
     );
+    const clientMessageId = first?.[0] ?? randomUUID();
+    const identity = { conversationId, senderUserId: owner, clientMessageId };
     const send: ReadySend = {
-      clientMessageId: randomUUID(),
-      ...again,
-      ...{ conversationId, text, state: 'sending', content: { text, file: null } },
+      conversationId,
+      clientMessageId,
+      text,
+      state: 'sending',
+      content: { text, file: null },
     };
-    missing.delete(send.clientMessageId);
-    return this.runSend(desk, send, async () => {
-      send.payload ??= await desk.crypto.sealText({ ...send, senderUserId: owner }, text);
-      return send.payload;
-    });
+    return this.runSend(desk, send, () => desk.crypto.sealText(identity, text));
   }
 
   /** Texts and files alike. */
@@ -102,8 +102,10 @@ export class MessageSends {
     const mailbox = this.deps.mailboxes.current();
     const send = mailbox?.sends.get(clientMessageId);
     if (!mailbox || send?.state !== 'unknown') return failed('not-found');
-    const result = await this.lookUp(mailbox, send);
-    if (result.state === 'not-sent' && send.payload) mailbox.missing.set(clientMessageId, send);
+    let result = await this.lookUp(mailbox, send);
+    // The sync may have brought it since the service was asked.
+    if (result.state === 'not-sent' && send.arrived) result = { state: 'sent', seq: send.arrived.seq };
+    if (result.state === 'not-sent' && !send.progress) mailbox.missing.set(clientMessageId, send);
     if (result.state === 'sent' || result.state === 'not-sent')
       await this.checkJobs(send.conversationId, [send]);
     return result;
@@ -135,8 +137,8 @@ export class MessageSends {
     for (const message of own) {
       mailbox.missing.delete(message.clientMessageId);
       const send = mailbox.sends.get(message.clientMessageId);
+      if (send) send.arrived = message;
       if (send?.state === 'unknown') this.remove(mailbox, send.clientMessageId);
-      else if (send) send.arrived = message;
     }
     const files = own.filter(({ kind }) => kind === 'file');
     if (files.length > 0) void this.checkJobs(conversationId, files);
@@ -196,9 +198,13 @@ export class MessageSends {
       ...(file ? { kind: 'file', attachmentId: file.attachmentId } : { kind: 'text' }),
     });
     if (answer.ok) return answer.value;
+    if (answer.reason === 'unknown' || file) return answer.reason;
     // The key may be what was refused, as after the other person has got a new card.
-    if (answer.reason !== 'unknown' && !file) desk.crypto.dropTextKey(conversationId);
-    return answer.reason;
+    desk.crypto.dropTextKey(conversationId);
+    if (answer.reason !== 'conflict') return answer.reason;
+    // Its first request has arrived before, sealed on its own.
+    const first = await this.deps.client.byClientId(conversationId, clientMessageId);
+    return first.ok ? first.value : 'unknown';
   }
 
   /** Where it can't be stored, the next sync brings it. */
@@ -217,6 +223,7 @@ export class MessageSends {
     if (content) history?.add([localMessageOf(own, content)]);
     const summary = mailbox.threads.get(conversationId)?.summary;
     if (summary) mailbox.learn({ ...summary, lastSeq: message.seq, lastMessageAt: message.createdAt });
+    mailbox.missing.delete(clientMessageId);
     this.remove(mailbox, clientMessageId);
     await history?.save();
   }

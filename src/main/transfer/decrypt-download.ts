@@ -74,7 +74,8 @@ export async function decryptToFile(
     if (!result) return needsAction('tasks.reason.space-closed');
     checkPlaintext(result, download);
     await beforePlacing?.();
-    if (!(await placeExclusive(part, path))) return needsAction('tasks.reason.target-exists');
+    if (!(await placeExclusive(part, path, () => context.control() !== null)))
+      return needsAction('tasks.reason.target-exists');
     return await finish(download, { kind: 'completed' });
   } catch (error) {
     const stop = stopOutcome(context, 'tasks.reason.paused-decrypting');

@@ -2,7 +2,7 @@ import { existsSync, linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writ
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { mapDrive, toNative, toWindows, unmapDrive, windowsFiles } from '@corvel/windows-files';
+import { mapDrive, smallFiles, toNative, toWindows, unmapDrive, windowsFiles } from '@corvel/windows-files';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Temporaries } from './temporaries';
 
@@ -42,6 +42,14 @@ it('deletes at the next start what a program held until the client was killed, a
   rmSync(join(folder, 'saved to and deleted'));
   writeFileSync(join(folder, '.reused'), 'of a later job');
 
+  // A start that couldn't read the list leaves it to the next.
+  vi.spyOn(smallFiles, 'read').mockImplementationOnce(() => {
+    throw new Error('held');
+  });
+  const blind = new Temporaries({ ...windowsFiles, unlink });
+  blind.keepListIn(list);
+  await blind.drop(path('.copy'));
+
   new Temporaries().keepListIn(list);
   await vi.waitFor(() => expect(existsSync(join(folder, 'list'))).toBe(false));
   expect(readdirSync(folder).sort()).toEqual(['.reused', 'saved to']);
@@ -61,7 +69,6 @@ it('deletes from a drive that was pulled once it is back, though another had its
   };
   const temporaries = new Temporaries(files);
   for (const stick of [own, other]) mkdirSync(stick);
-  for (const name of ['held', 'cut off']) writeFileSync(join(own, name), 'plain');
   const look = async () => {
     for (let times = 0; times < 3; times++) {
       await vi.advanceTimersByTimeAsync(60_000);
@@ -71,13 +78,39 @@ it('deletes from a drive that was pulled once it is back, though another had its
   };
 
   plug(own);
+  writeFileSync(join(own, 'held'), 'plain');
   await temporaries.drop('E:\\held');
   files.unlink = windowsFiles.unlink;
+  // As each job does before it writes.
+  await temporaries.drop('E:\\cut off');
+  writeFileSync(join(own, 'cut off'), 'plain');
   plug(other);
   expect(await look()).toEqual(['cut off', 'held']);
   unmapDrive('E');
   await temporaries.drop('E:\\cut off');
   expect(await look()).toEqual(['cut off', 'held']);
+  plug(other);
+  expect(await look()).toEqual(['cut off', 'held']);
   plug(own);
   expect(await look()).toEqual([]);
+});
+
+it('leaves a name alone that a job has taken up again while it was being looked at', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  let looked = () => {};
+  const files = { ...windowsFiles, unlink };
+  const temporaries = new Temporaries(files);
+  await temporaries.drop(path('part'));
+  files.unlink = windowsFiles.unlink;
+  files.lstat = async (of) => {
+    if (of === path('part')) await new Promise<void>((resolve) => (looked = resolve));
+    return windowsFiles.lstat(of);
+  };
+  await vi.advanceTimersByTimeAsync(1000);
+  await pause(20);
+  await temporaries.drop(path('part'));
+  writeFileSync(join(folder, 'part'), 'of a running job');
+  looked();
+  await pause(20);
+  expect(readdirSync(folder)).toEqual(['part']);
 });

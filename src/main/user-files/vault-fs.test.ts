@@ -23,14 +23,14 @@ describe.each([
 ])('placing a file %s', (_volume, files, isSameFile) => {
   it('gives it the name, and copies only where it must', async () => {
     const { ino } = statSync(join(folder, 'tmp'));
-    expect(await placeExclusive(path('tmp'), path('target'), files)).toBe(true);
+    expect(await placeExclusive(path('tmp'), path('target'), undefined, files)).toBe(true);
     expect(held()).toEqual(['target: new']);
     expect(statSync(join(folder, 'target')).ino === ino).toBe(isSameFile);
   });
 
   it('leaves a file that has the name alone', async () => {
     writeFileSync(join(folder, 'target'), 'old');
-    expect(await placeExclusive(path('tmp'), path('target'), files)).toBe(false);
+    expect(await placeExclusive(path('tmp'), path('target'), undefined, files)).toBe(false);
     expect(held()).toEqual(['target: old', 'tmp: new']);
   });
 });
@@ -43,14 +43,14 @@ it('waits without hard links for a program that reads the fresh file, and claims
     await windowsFiles.rename(from, to);
   };
   const files = { ...windowsFiles, link: failing('EISDIR'), rename };
-  expect(await placeExclusive(path('tmp'), path('target'), files)).toBe(true);
+  expect(await placeExclusive(path('tmp'), path('target'), undefined, files)).toBe(true);
   expect([held(), seen]).toEqual([['target: new'], [['tmp'], ['tmp'], ['tmp'], ['target', 'tmp']]]);
 });
 
 it('leaves no empty file under the name when renaming fails', async () => {
   const rename = (from: string, to: string) => (from === to ? Promise.resolve() : failing('EIO')());
   const files = { ...windowsFiles, link: failing('EPERM'), rename };
-  await expect(placeExclusive(path('tmp'), path('target'), files)).rejects.toThrow('EIO');
+  await expect(placeExclusive(path('tmp'), path('target'), undefined, files)).rejects.toThrow('EIO');
   expect(held()).toEqual(['tmp: new']);
 });
 

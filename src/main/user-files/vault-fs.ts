@@ -34,17 +34,21 @@ type PlacingFiles = Pick<typeof windowsFiles, 'link' | 'copyNew' | 'writeFile' |
 
 /**
  * Gives a finished file its final name, unless that is taken: then the answer is false, and `tmp` stays. Once the target
- * stands this has succeeded, though another program may keep the old name from going at once.
+ * stands this has succeeded, though another program may keep the old name from going at once. It can wait for such a
+ * program first, so nothing may wait for it; it fails as soon as `shouldStop` then says yes.
  */
 export async function placeExclusive(
   tmp: string,
   target: string,
+  shouldStop: () => boolean = () => false,
   files: PlacingFiles = windowsFiles,
 ): Promise<boolean> {
   try {
     await files.link(tmp, target).catch((error) => {
       if (errorCode(error) === 'EEXIST') throw error;
-      return errorCode(error) === 'EXDEV' ? files.copyNew(tmp, target) : claimAndRename(tmp, target, files);
+      return errorCode(error) === 'EXDEV'
+        ? files.copyNew(tmp, target)
+        : claimAndRename(tmp, target, shouldStop, files);
     });
   } catch (error) {
     if (errorCode(error) === 'EEXIST') return false;
@@ -55,8 +59,13 @@ export async function placeExclusive(
 }
 
 /** For volumes without hard links, such as most USB sticks. */
-async function claimAndRename(tmp: string, target: string, files: PlacingFiles): Promise<void> {
-  await onceReleased(tmp, files);
+async function claimAndRename(
+  tmp: string,
+  target: string,
+  shouldStop: () => boolean,
+  files: PlacingFiles,
+): Promise<void> {
+  await onceReleased(tmp, shouldStop, files);
   await files.writeFile(target, '', { flag: 'wx' });
   try {
     await files.rename(tmp, target);
@@ -67,12 +76,16 @@ async function claimAndRename(tmp: string, target: string, files: PlacingFiles):
 }
 
 /** A scanner may read the fresh file for a while. Windows refuses to rename one that is open, even to its own name. */
-async function onceReleased(path: string, { rename }: PlacingFiles): Promise<void> {
+async function onceReleased(
+  path: string,
+  shouldStop: () => boolean,
+  { rename }: PlacingFiles,
+): Promise<void> {
   for (const deadlineMs = Date.now() + LONGEST_HOLD_MS; ; await pause(100)) {
     try {
       return await rename(path, path);
     } catch (error) {
-      if (!isHeldBack(error, path) || Date.now() > deadlineMs) throw error;
+      if (!isHeldBack(error, path) || Date.now() > deadlineMs || shouldStop()) throw error;
     }
   }
 }

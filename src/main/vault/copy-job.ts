@@ -1,7 +1,7 @@
 /** The job that writes a decrypted copy of an asset: the same for an export, a work copy and one to be opened. */
 import { windowsPath } from '@corvel/windows-files';
 import type { VaultCopyCheck, VaultCopyResult } from '#shared/vault';
-import { failed } from '../results';
+import { failed, refuse } from '../results';
 import { checkWithoutDrive, driveOnceOpen } from '../space/drive-once-open';
 import {
   executorOf,
@@ -13,7 +13,13 @@ import {
 import type { SpaceLocation } from '../user-files/import-source';
 import { exists } from '../user-files/vault-fs';
 import { libraryOfJob, outcomeOfFailure, takeFailure } from './job-failures';
-import { type CopyRefusal, checkCopy, copyContentTo, removeCopyLeftover } from './library/asset-reads';
+import {
+  type CopyRefusal,
+  checkCopy,
+  copyContentTo,
+  removeCopyLeftover,
+  type Written,
+} from './library/asset-reads';
 import type { OpenVault } from './vault-host';
 
 export const COPY_KINDS = ['vault-export', 'vault-work-copy', 'vault-open-app'] as const;
@@ -152,21 +158,20 @@ async function runCopyTask(deps: CopyJobDeps, context: TaskContext<VaultCopyInte
   // A pause is asked for only when the client quits or the card's scope ends: no half plaintext may outlast that.
   const shouldStop = () => context.control() !== null;
   const onProgress = (done: number) => context.progress('decrypting', done, size);
-  const copy = async () => {
-    // While it waited for its turn, another volume may have got the drive's letter.
-    if (shouldStop() || isClosed()) return null;
-    return copyContentTo(library, assetId, path, { owner: context.id, onProgress, shouldStop });
-  };
+  // While it waited for its turn, another volume may have got the drive's letter.
+  const inTurn = (write: () => Promise<Written>) =>
+    context.card(async () => (shouldStop() || isClosed() ? refuse('cancelled') : write()));
   onProgress(0);
-  const result = await context.card(copy);
+  const options = { owner: context.id, onProgress, shouldStop, inTurn };
+  const result = await copyContentTo(library, assetId, path, options);
 
-  if (result?.ok) {
+  if (result.ok) {
     context.progress('decrypting', result.size, result.size);
     return { kind: 'completed' };
   }
   if (shouldStop()) return stopped(context);
   if (await vault.hasClosed(library)) return outcomeOfFailure('not-ready');
-  if (!result || result.reason === 'cancelled' || isClosed()) return outcomeOfFailure('space-unavailable');
+  if (result.reason === 'cancelled' || isClosed()) return outcomeOfFailure('space-unavailable');
   return outcomeOfFailure(FAILURE_OF[result.reason]);
 }
 

@@ -23,8 +23,10 @@ export interface CopyOptions {
   /** Whose copy it is, such as a job's id: with it `removeCopyLeftover` finds what an interrupted run has left. */
   owner?: string;
   onProgress?: (bytesWritten: number) => void;
-  /** Asked after each piece. */
+  /** Asked after each piece, and while another program holds the finished file. */
   shouldStop?: () => boolean;
+  /** Has the card's part of the work wait for its turn. */
+  inTurn?: (write: () => Promise<Written>) => Promise<Written>;
 }
 
 export type CopyRefusal =
@@ -36,6 +38,8 @@ export type CopyRefusal =
   | 'disk-full'
   | 'io-failed';
 
+export type Written = { ok: true; size: number } | Refusal<CopyRefusal>;
+
 class CopyStopped extends Error {}
 
 /** The target either doesn't exist or holds a whole, verified copy; until then the plaintext lies beside it, hidden. */
@@ -43,19 +47,22 @@ export async function copyContentTo(
   library: VaultLibrary,
   assetId: string,
   target: string,
-  options: CopyOptions = {},
-): Promise<{ ok: true; size: number } | Refusal<CopyRefusal>> {
-  const asset = library.asset(assetId);
-  if (!asset) return refuse('not-found');
-  return library.whileReading(assetId, async () => {
+  { inTurn = (write) => write(), ...options }: CopyOptions = {},
+): Promise<Written> {
+  const temporary = copyTemp(target, options.owner);
+  const written = await inTurn(async () => {
+    const asset = library.asset(assetId);
+    if (!asset) return refuse('not-found');
     if (await windowsFiles.exists(target)) return refuse('target-exists');
-    const temporary = copyTemp(target, options.owner);
-    const refusal =
-      (await writeCopy(library, asset, temporary, options)) ?? (await placeCopy(temporary, target));
-    if (!refusal) return { ok: true, size: asset.content.size };
+    // While an earlier run's file of that name waits to be deleted, this one would go in its place.
     await dropTemporary(temporary);
-    return refuse(refusal);
+    const refusal = await library.whileReading(assetId, () => writeCopy(library, asset, temporary, options));
+    return refusal ? refuse(refusal) : { ok: true, size: asset.content.size };
   });
+  const refusal = written.ok ? await placeCopy(temporary, target, options) : written.reason;
+  if (!refusal) return written;
+  await dropTemporary(temporary);
+  return refuse(refusal);
 }
 
 /** Never fails. */
@@ -96,9 +103,13 @@ async function writeCopy(
   }
 }
 
-async function placeCopy(temporary: string, target: string): Promise<CopyRefusal | null> {
+async function placeCopy(
+  temporary: string,
+  target: string,
+  { shouldStop }: CopyOptions,
+): Promise<CopyRefusal | null> {
   try {
-    if (!(await placeExclusive(temporary, target))) return 'target-exists';
+    if (!(await placeExclusive(temporary, target, shouldStop))) return 'target-exists';
   } catch (error) {
     log.warn(`[vault] 写出副本 · 落地失败 · ${errorCode(error) ?? 'unknown'}`);
     return 'io-failed';
