@@ -6,10 +6,11 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { StrictMode } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { RECOVERY_AREAS, type RecoveryFindings } from '#shared/recovery';
+import { RECOVERY_AREAS, type RecoveryFindings, type RecoveryVerifyResult } from '#shared/recovery';
 import type { VaultStatus } from '#shared/vault';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
+import { heldForAll } from '../runtime/held-answer';
 import { DataRecoveryEntry } from '.';
 
 let bridge: BridgeStandIn;
@@ -143,6 +144,18 @@ describe('the verification', () => {
     await press('datarecovery.verify.back-overview');
     await waitFor(() => expect(onExit).toHaveBeenCalledOnce());
     expect(runtime.atoms.get('nav.section').get()).toBe('overview');
+  });
+
+  it('leaves the PIN alone that is being typed when a verification ends that the card had left', async () => {
+    const verification = heldForAll<RecoveryVerifyResult>();
+    check({ kind: 'loading' }, { 'recovery.verify': verification.ask });
+    await press('datarecovery.verify.start');
+    card({ kind: 'pin-required' });
+    await press('settings.hw.verify-pin');
+    const field = await screen.findByLabelText(lookup('pin.verify.field'));
+    await userEvent.type(field, '2468');
+    await act(() => verification.give({ state: 'not-ready' }));
+    expect([field.isConnected, (field as HTMLInputElement).value]).toEqual([true, '2468']);
   });
 
   it('says so when the service does not answer, and offers no application meanwhile', async () => {

@@ -31,7 +31,7 @@ export type VerificationResult = Exclude<RecoveryVerifyResult, { state: 'not-rea
 
 interface RecoveryVerifyPageProps {
   onExit: () => void;
-  /** The card has gone, or no case can be read that waits for this. */
+  /** No case can be read that waits for this. */
   onNotReady: () => void;
   api: RecoveryApi;
 }
@@ -85,15 +85,17 @@ const RESULTS: Record<
 
 /** With the replacement card and its PIN: can the data of each area be reached again? */
 export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPageProps) {
-  const vault = useAtomValue(useRuntime().atoms.get('vault.status'));
+  const status = useRuntime().atoms.get('vault.status');
+  const vault = useAtomValue(status);
   const navigate = useNavigate();
   const [result, setResult] = useState<VerificationResult | null>(null);
   const [running, during] = useBusy();
 
   async function verify() {
     const found = await api.verify().catch(() => ({ state: 'not-ready' }) as const);
-    if (found.state === 'not-ready') onNotReady();
-    else setResult(found);
+    if (found.state !== 'not-ready') setResult(found);
+    // What the card needs shows by itself, and its owner may be at it already.
+    else if (!needsCard(status.get())) onNotReady();
   }
 
   const wayBack = <WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>;
@@ -109,8 +111,7 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
       </StepPage>
     );
   }
-  if ((vault.kind === 'card' || vault.kind === 'pin-required') && result?.state !== 'completed')
-    return <CardNeeded vault={vault} footer={wayBack} />;
+  if (needsCard(vault) && result?.state !== 'completed') return <CardNeeded vault={vault} footer={wayBack} />;
   return (
     <Findings
       result={result}
@@ -122,6 +123,11 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
   );
 }
 
+type CardNeed = VaultStatus & { kind: 'card' | 'pin-required' };
+
+const needsCard = (vault: VaultStatus): vault is CardNeed =>
+  vault.kind === 'card' || vault.kind === 'pin-required';
+
 /** Everywhere else it is another card that is needed, or none is there. */
 const HINTS: Partial<Record<SpaceStatus['kind'], TextKey>> = {
   checking: 'settings.hw.checking',
@@ -131,7 +137,7 @@ const HINTS: Partial<Record<SpaceStatus['kind'], TextKey>> = {
 };
 
 interface CardNeededProps {
-  vault: VaultStatus & { kind: 'card' | 'pin-required' };
+  vault: CardNeed;
   footer: ReactNode;
 }
 
