@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { focusableIn } from '../kit/layers/focusable';
 import { reveal } from '../lib/reveal';
+import { isFocusLost } from '../lib/use-arrival';
 
 const PAGE_BODY = '.cvl-page__body';
 
@@ -16,12 +17,13 @@ function focusInside(region: HTMLElement): void {
 }
 
 /**
- * Most buttons here vanish with the step that they begin. The focus then goes to the first control of the same
+ * Whoever comes by a button elsewhere goes on at the item that it named. Most buttons here, too, vanish with the step that they begin. The focus then goes to the first control of the same
  * section, or of the item: so whatever stands first in a step must be safe to press.
  */
 export function usePaneFocus(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const pane = ref.current!;
+    if (isFocusLost()) focusPane(pane);
     let last: { control: Element; section: HTMLElement | null } | null = null;
     const remember = ({ target }: FocusEvent) => {
       last = { control: target as Element, section: (target as Element).closest('section') };
