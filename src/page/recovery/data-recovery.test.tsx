@@ -7,6 +7,7 @@ import userEvent from '@testing-library/user-event';
 import { StrictMode } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { RECOVERY_AREAS, type RecoveryFindings, type RecoveryVerifyResult } from '#shared/recovery';
+import type { PinResetResult } from '#shared/settings';
 import type { VaultStatus } from '#shared/vault';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
@@ -156,6 +157,21 @@ describe('the verification', () => {
     await userEvent.type(field, '2468');
     await act(() => verification.give({ state: 'not-ready' }));
     expect([field.isConnected, (field as HTMLInputElement).value]).toEqual([true, '2468']);
+  });
+
+  it('tells of a refused new PIN, also once the card turns out to have another', async () => {
+    const set = heldForAll<PinResetResult>();
+    check({ kind: 'pin-required', newPinDue: true }, { 'settings.completeResetPin': set.ask });
+    for (const id of ['rpin-next', 'rpin-confirm'])
+      await userEvent.type(await screen.findByTestId(id), '24681357');
+    await userEvent.keyboard('{Enter}');
+    card({ kind: 'pin-required' });
+    await act(() => set.give({ ok: false, reason: 'failed' }));
+    await see('settings.rpin.error.failed');
+    expect(screen.queryByText(lookup('settings.hw.verify-pin'))).toBeNull();
+    await press('settings.rpin.start');
+    await press('common.cancel');
+    await button('settings.hw.verify-pin');
   });
 
   it('says so when the service does not answer, and offers no application meanwhile', async () => {

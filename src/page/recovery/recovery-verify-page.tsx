@@ -22,7 +22,7 @@ import { formatRecordTime } from '../lib/format-date';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
-import { ResetPinFlow } from '../settings/card/reset-pin-flow';
+import { ResetPinFlow, type ResetPinPhase } from '../settings/card/reset-pin-flow';
 import { useVaultStatusActions, vaultStatusView } from '../vault/vault-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
@@ -90,6 +90,12 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
   const navigate = useNavigate();
   const [result, setResult] = useState<VerificationResult | null>(null);
   const [running, during] = useBusy();
+  const [reached, setReached] = useState<ResetPinPhase>('entry');
+  const asksPin = vault.kind === 'pin-required';
+  const newPinDue = asksPin && vault.newPinDue === true;
+  const isResetting = newPinDue || reached === 'form' || reached === 'forced';
+  // A card that comes back begins anew.
+  if (reached !== 'entry' && !(asksPin && isResetting)) setReached('entry');
 
   async function verify() {
     const found = await api.verify().catch(() => ({ state: 'not-ready' }) as const);
@@ -99,7 +105,8 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
   }
 
   const wayBack = <WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>;
-  if (vault.kind === 'pin-required' && vault.newPinDue) {
+  // Also after a refusal that shows the card to have a PIN: whoever takes their new one for set would lock it.
+  if (asksPin && isResetting) {
     return (
       <StepPage
         data-testid="recovery-new-pin"
@@ -107,7 +114,7 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
         title={lookup('datarecovery.verify.title')}
         footer={wayBack}
       >
-        <ResetPinFlow pin="reset" />
+        <ResetPinFlow pin={newPinDue ? 'reset' : 'required'} reached={reached} onPhase={setReached} />
       </StepPage>
     );
   }
