@@ -162,14 +162,14 @@ describe('the verification', () => {
   it('tells of a refused new PIN, also once the card turns out to have another', async () => {
     const set = heldForAll<PinResetResult>();
     check({ kind: 'pin-required', newPinDue: true }, { 'settings.completeResetPin': set.ask });
-    for (const id of ['rpin-next', 'rpin-confirm'])
-      await userEvent.type(await screen.findByTestId(id), '24681357');
-    await userEvent.keyboard('{Enter}');
+    await waitFor(() => expect(document.activeElement).toBe(screen.getByTestId('rpin-next')));
+    await userEvent.keyboard('24681357{Tab}24681357{Enter}');
     card({ kind: 'pin-required' });
     await act(() => set.give({ ok: false, reason: 'failed' }));
     await see('settings.rpin.error.failed');
     expect(screen.queryByText(lookup('settings.hw.verify-pin'))).toBeNull();
     await press('settings.rpin.start');
+    await waitFor(() => expect(document.activeElement).toBe(screen.getByTestId('rpin-sms')));
     await press('common.cancel');
     await button('settings.hw.verify-pin');
   });

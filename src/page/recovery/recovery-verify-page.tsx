@@ -1,6 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { type AreaCheck, RECOVERY_AREAS, type RecoveryVerifyResult } from '#shared/recovery';
 import type { SpaceStatus } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
@@ -22,7 +22,8 @@ import { formatRecordTime } from '../lib/format-date';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
-import { ResetPinFlow, type ResetPinPhase } from '../settings/card/reset-pin-flow';
+import { ResetPinFlow, type ResetPinFlowProps, type ResetPinPhase } from '../settings/card/reset-pin-flow';
+import { usePaneFocus } from '../settings/use-pane-focus';
 import { useVaultStatusActions, vaultStatusView } from '../vault/vault-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
@@ -114,7 +115,7 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
         title={lookup('datarecovery.verify.title')}
         footer={wayBack}
       >
-        <ResetPinFlow pin={newPinDue ? 'reset' : 'required'} reached={reached} onPhase={setReached} />
+        <PinReset pin={newPinDue ? 'reset' : 'required'} reached={reached} onPhase={setReached} />
       </StepPage>
     );
   }
@@ -127,6 +128,17 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
       onExit={onExit}
       onEnterOverview={() => void navigate('overview').then(onExit)}
     />
+  );
+}
+
+/** As in the settings, the keyboard goes on with each step. */
+function PinReset(props: ResetPinFlowProps) {
+  const pane = useRef<HTMLDivElement>(null);
+  usePaneFocus(pane);
+  return (
+    <div ref={pane}>
+      <ResetPinFlow {...props} />
+    </div>
   );
 }
 
