@@ -8,6 +8,7 @@ import { StrictMode } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { RECOVERY_AREAS, type RecoveryFindings, type RecoveryVerifyResult } from '#shared/recovery';
 import type { PinResetResult } from '#shared/settings';
+import type { SpaceStatus } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
@@ -115,6 +116,15 @@ describe('the verification', () => {
     await see('datarecovery.verify.connect');
     await waitFor(() => expect(screen.queryByLabelText(lookup('pin.verify.field'))).toBeNull());
     expect(await button('activation.action.retry-detect')).toBe(document.activeElement);
+  });
+
+  it.each<[SpaceStatus, TextKey]>([
+    [{ kind: 'multi-card' }, 'drawer.card-status.multiple.detail'],
+    [{ kind: 'card-lost' }, 'activation.result.blocked.lost'],
+    [{ kind: 'card-lost', retired: true }, 'datarecovery.verify.connect'],
+  ])('says what keeps the card from it: %j', async (status, hint) => {
+    check({ kind: 'card', card: status });
+    await see(hint);
   });
 
   it('shows what each area gave, and ends with the record on the overview, also without the card', async () => {

@@ -2,7 +2,6 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { type ReactNode, useRef, useState } from 'react';
 import { type AreaCheck, RECOVERY_AREAS, type RecoveryVerifyResult } from '#shared/recovery';
-import type { SpaceStatus } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
 import {
   Alert,
@@ -24,7 +23,7 @@ import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
 import { ResetPinFlow, type ResetPinFlowProps, type ResetPinPhase } from '../settings/card/reset-pin-flow';
 import { usePaneFocus } from '../settings/use-pane-focus';
-import { useVaultStatusActions, vaultStatusView } from '../vault/vault-status';
+import { useVaultStatusActions, VAULT_LOADING_VIEW, vaultStatusView } from '../vault/vault-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
 
@@ -147,11 +146,14 @@ type CardNeed = VaultStatus & { kind: 'card' | 'pin-required' };
 const needsCard = (vault: VaultStatus): vault is CardNeed =>
   vault.kind === 'card' || vault.kind === 'pin-required';
 
-/** Everywhere else it is another card that is needed, or none is there. */
-const HINTS: Partial<Record<SpaceStatus['kind'], TextKey>> = {
+/** By the vault's panel. Everywhere else it is another card that is needed, or none is there. */
+const HINTS: Readonly<Record<string, TextKey | undefined>> = {
   checking: 'settings.hw.checking',
   unknown: 'settings.hw.unknown',
   'pin-locked': 'settings.hw.pin-locked',
+  'multi-card': 'drawer.card-status.multiple.detail',
+  'card-lost': 'activation.result.blocked.lost',
+  'loss-unverifiable': 'activation.result.blocked.loss-unverifiable',
   'pin-required': 'datarecovery.verify.pin-hint',
 };
 
@@ -163,9 +165,9 @@ interface CardNeededProps {
 function CardNeeded({ vault, footer }: CardNeededProps) {
   const { onAction, busy, pinDialog } = useVaultStatusActions(vault, 'return-task');
   const view = vaultStatusView(vault);
-  const action = (view.kind === 'status' && view.status.action) || 'recheck-connection';
+  const panel = view.kind === 'status' ? view.status : VAULT_LOADING_VIEW;
+  const action = panel.action ?? 'recheck-connection';
   const asksPin = action === 'verify-pin';
-  const { kind } = vault.kind === 'card' ? vault.card : vault;
   return (
     <StepPage
       data-testid="recovery-verify"
@@ -184,7 +186,7 @@ function CardNeeded({ vault, footer }: CardNeededProps) {
       }
       footer={footer}
     >
-      <Alert role="status">{lookup(HINTS[kind] ?? 'datarecovery.verify.connect')}</Alert>
+      <Alert role="status">{lookup(HINTS[panel.state] ?? 'datarecovery.verify.connect')}</Alert>
       {pinDialog}
     </StepPage>
   );
