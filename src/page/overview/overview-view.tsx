@@ -11,6 +11,7 @@ import {
   VaultModuleIcon,
   WorkspaceModuleIcon,
 } from '../kit';
+import { useArrival } from '../lib/use-arrival';
 import { GrowthAlert } from '../space/growth-alert';
 import { AttentionSection, ContinueSection } from './overview-lists';
 import type { ModuleStatusLine, OverviewModel, OverviewStatus } from './overview-model';
@@ -33,8 +34,10 @@ export function OverviewView({
   onOpenModule: (id: ModuleId) => void;
 }) {
   const { quick, setup, growth, summary } = model;
+  const arrival = useArrival();
   return (
     <PageFrame
+      {...arrival}
       title={lookup('nav.v12.overview')}
       tag={model.preview && lookup('overview.preview')}
       subtitle={lookup('overview.subtitle')}

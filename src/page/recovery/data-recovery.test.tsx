@@ -6,10 +6,13 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { StrictMode } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { RECOVERY_AREAS, type RecoveryFindings } from '#shared/recovery';
+import { RECOVERY_AREAS, type RecoveryFindings, type RecoveryVerifyResult } from '#shared/recovery';
+import type { PinResetResult } from '#shared/settings';
+import type { SpaceStatus } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
+import { heldForAll } from '../runtime/held-answer';
 import { DataRecoveryEntry } from '.';
 
 let bridge: BridgeStandIn;
@@ -115,6 +118,15 @@ describe('the verification', () => {
     expect(await button('activation.action.retry-detect')).toBe(document.activeElement);
   });
 
+  it.each<[SpaceStatus, TextKey]>([
+    [{ kind: 'multi-card' }, 'drawer.card-status.multiple.detail'],
+    [{ kind: 'card-lost' }, 'activation.result.blocked.lost'],
+    [{ kind: 'card-lost', retired: true }, 'datarecovery.verify.connect'],
+  ])('says what keeps the card from it: %j', async (status, hint) => {
+    check({ kind: 'card', card: status });
+    await see(hint);
+  });
+
   it('shows what each area gave, and ends with the record on the overview, also without the card', async () => {
     const onExit = check(
       { kind: 'loading' },
@@ -143,6 +155,33 @@ describe('the verification', () => {
     await press('datarecovery.verify.back-overview');
     await waitFor(() => expect(onExit).toHaveBeenCalledOnce());
     expect(runtime.atoms.get('nav.section').get()).toBe('overview');
+  });
+
+  it('leaves the PIN alone that is being typed when a verification ends that the card had left', async () => {
+    const verification = heldForAll<RecoveryVerifyResult>();
+    check({ kind: 'loading' }, { 'recovery.verify': verification.ask });
+    await press('datarecovery.verify.start');
+    card({ kind: 'pin-required' });
+    await press('settings.hw.verify-pin');
+    const field = await screen.findByLabelText(lookup('pin.verify.field'));
+    await userEvent.type(field, '2468');
+    await act(() => verification.give({ state: 'not-ready' }));
+    expect([field.isConnected, (field as HTMLInputElement).value]).toEqual([true, '2468']);
+  });
+
+  it('tells of a refused new PIN, also once the card turns out to have another', async () => {
+    const set = heldForAll<PinResetResult>();
+    check({ kind: 'pin-required', newPinDue: true }, { 'settings.completeResetPin': set.ask });
+    await waitFor(() => expect(document.activeElement).toBe(screen.getByTestId('rpin-next')));
+    await userEvent.keyboard('24681357{Tab}24681357{Enter}');
+    card({ kind: 'pin-required' });
+    await act(() => set.give({ ok: false, reason: 'failed' }));
+    await see('settings.rpin.error.failed');
+    expect(screen.queryByText(lookup('settings.hw.verify-pin'))).toBeNull();
+    await press('settings.rpin.start');
+    await waitFor(() => expect(document.activeElement).toBe(screen.getByTestId('rpin-sms')));
+    await press('common.cancel');
+    await button('settings.hw.verify-pin');
   });
 
   it('says so when the service does not answer, and offers no application meanwhile', async () => {

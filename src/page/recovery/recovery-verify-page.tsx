@@ -1,8 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { type AreaCheck, RECOVERY_AREAS, type RecoveryVerifyResult } from '#shared/recovery';
-import type { SpaceStatus } from '#shared/space';
 import type { VaultStatus } from '#shared/vault';
 import {
   Alert,
@@ -22,8 +21,9 @@ import { formatRecordTime } from '../lib/format-date';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
-import { ResetPinFlow } from '../settings/card/reset-pin-flow';
-import { useVaultStatusActions, vaultStatusView } from '../vault/vault-status';
+import { ResetPinFlow, type ResetPinFlowProps, type ResetPinPhase } from '../settings/card/reset-pin-flow';
+import { usePaneFocus } from '../settings/use-pane-focus';
+import { useVaultStatusActions, VAULT_LOADING_VIEW, vaultStatusView } from '../vault/vault-status';
 import './recovery.css';
 import type { RecoveryApi } from './use-application';
 
@@ -31,7 +31,7 @@ export type VerificationResult = Exclude<RecoveryVerifyResult, { state: 'not-rea
 
 interface RecoveryVerifyPageProps {
   onExit: () => void;
-  /** The card has gone, or no case can be read that waits for this. */
+  /** No case can be read that waits for this. */
   onNotReady: () => void;
   api: RecoveryApi;
 }
@@ -85,19 +85,28 @@ const RESULTS: Record<
 
 /** With the replacement card and its PIN: can the data of each area be reached again? */
 export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPageProps) {
-  const vault = useAtomValue(useRuntime().atoms.get('vault.status'));
+  const status = useRuntime().atoms.get('vault.status');
+  const vault = useAtomValue(status);
   const navigate = useNavigate();
   const [result, setResult] = useState<VerificationResult | null>(null);
   const [running, during] = useBusy();
+  const [reached, setReached] = useState<ResetPinPhase>('entry');
+  const asksPin = vault.kind === 'pin-required';
+  const newPinDue = asksPin && vault.newPinDue === true;
+  const isResetting = newPinDue || reached === 'form' || reached === 'forced';
+  // A card that comes back begins anew.
+  if (reached !== 'entry' && !(asksPin && isResetting)) setReached('entry');
 
   async function verify() {
     const found = await api.verify().catch(() => ({ state: 'not-ready' }) as const);
-    if (found.state === 'not-ready') onNotReady();
-    else setResult(found);
+    if (found.state !== 'not-ready') setResult(found);
+    // What the card needs shows by itself, and its owner may be at it already.
+    else if (!needsCard(status.get())) onNotReady();
   }
 
   const wayBack = <WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>;
-  if (vault.kind === 'pin-required' && vault.newPinDue) {
+  // Also after a refusal that shows the card to have a PIN: whoever takes their new one for set would lock it.
+  if (asksPin && isResetting) {
     return (
       <StepPage
         data-testid="recovery-new-pin"
@@ -105,12 +114,11 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
         title={lookup('datarecovery.verify.title')}
         footer={wayBack}
       >
-        <ResetPinFlow pin="reset" />
+        <PinReset pin={newPinDue ? 'reset' : 'required'} reached={reached} onPhase={setReached} />
       </StepPage>
     );
   }
-  if ((vault.kind === 'card' || vault.kind === 'pin-required') && result?.state !== 'completed')
-    return <CardNeeded vault={vault} footer={wayBack} />;
+  if (needsCard(vault) && result?.state !== 'completed') return <CardNeeded vault={vault} footer={wayBack} />;
   return (
     <Findings
       result={result}
@@ -122,25 +130,44 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
   );
 }
 
-/** Everywhere else it is another card that is needed, or none is there. */
-const HINTS: Partial<Record<SpaceStatus['kind'], TextKey>> = {
+/** As in the settings, the keyboard goes on with each step. */
+function PinReset(props: ResetPinFlowProps) {
+  const pane = useRef<HTMLDivElement>(null);
+  usePaneFocus(pane);
+  return (
+    <div ref={pane}>
+      <ResetPinFlow {...props} />
+    </div>
+  );
+}
+
+type CardNeed = VaultStatus & { kind: 'card' | 'pin-required' };
+
+const needsCard = (vault: VaultStatus): vault is CardNeed =>
+  vault.kind === 'card' || vault.kind === 'pin-required';
+
+/** By the vault's panel. Everywhere else it is another card that is needed, or none is there. */
+const HINTS: Readonly<Record<string, TextKey | undefined>> = {
   checking: 'settings.hw.checking',
   unknown: 'settings.hw.unknown',
   'pin-locked': 'settings.hw.pin-locked',
+  'multi-card': 'drawer.card-status.multiple.detail',
+  'card-lost': 'activation.result.blocked.lost',
+  'loss-unverifiable': 'activation.result.blocked.loss-unverifiable',
   'pin-required': 'datarecovery.verify.pin-hint',
 };
 
 interface CardNeededProps {
-  vault: VaultStatus & { kind: 'card' | 'pin-required' };
+  vault: CardNeed;
   footer: ReactNode;
 }
 
 function CardNeeded({ vault, footer }: CardNeededProps) {
   const { onAction, busy, pinDialog } = useVaultStatusActions(vault, 'return-task');
   const view = vaultStatusView(vault);
-  const action = (view.kind === 'status' && view.status.action) || 'recheck-connection';
+  const panel = view.kind === 'status' ? view.status : VAULT_LOADING_VIEW;
+  const action = panel.action ?? 'recheck-connection';
   const asksPin = action === 'verify-pin';
-  const { kind } = vault.kind === 'card' ? vault.card : vault;
   return (
     <StepPage
       data-testid="recovery-verify"
@@ -159,7 +186,7 @@ function CardNeeded({ vault, footer }: CardNeededProps) {
       }
       footer={footer}
     >
-      <Alert role="status">{lookup(HINTS[kind] ?? 'datarecovery.verify.connect')}</Alert>
+      <Alert role="status">{lookup(HINTS[panel.state] ?? 'datarecovery.verify.connect')}</Alert>
       {pinDialog}
     </StepPage>
   );

@@ -111,6 +111,15 @@ describe('the frame', () => {
     return reset;
   }
 
+  it('leads the keyboard on to the way back of a lost card, which stays in its place', async () => {
+    const loss = heldForAll<CardLossView>();
+    await show('loss', { kind: 'card-lost' }, { 'settings.lossState': loss.ask });
+    expect(document.activeElement).toBe(screen.getByTestId('lost-recover-start'));
+    const told = textOf('settings-loss');
+    await loss.give({ kind: 'lost' });
+    expect(textOf('settings-loss')).toBe(told);
+  });
+
   it('keeps a password reset that is under way, and lets go of one that has failed', async () => {
     const reset = await beginReset(VERIFIED);
     await press('settings-nav-loss');
@@ -242,7 +251,7 @@ describe('the PIN', () => {
     await show('pin', NEW_PIN_DUE, { 'settings.completeResetPin': () => ({ ok: false, reason: 'failed' }) });
     await press('settings-nav-card');
     expect(there('hw-verify-pin')).toBe(false);
-    await press('hw-set-pin');
+    await press('card-way');
     expect([there('pin-verify'), there('rpin-again')]).toEqual([false, false]);
 
     // Another computer has given the card a PIN meanwhile.

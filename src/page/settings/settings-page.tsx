@@ -39,7 +39,7 @@ export function SettingsPage() {
   const spaceOpen = useAtomSelector(useRuntime().atoms.get('space.status'), ({ kind }) => kind === 'open');
   const logout = useLogoutDialog(spaceOpen);
   const pane = useRef<HTMLDivElement>(null);
-  usePaneFocus(pane);
+  usePaneFocus(pane, selected);
   const snackbar = useSnackbar();
 
   const select = useCallback((item: SettingsItemId) => {

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { focusableIn } from '../kit/layers/focusable';
 import { reveal } from '../lib/reveal';
+import { isFocusLost } from '../lib/use-arrival';
 
 const PAGE_BODY = '.cvl-page__body';
 
@@ -16,10 +17,16 @@ function focusInside(region: HTMLElement): void {
 }
 
 /**
- * Most buttons here vanish with the step that they begin. The focus then goes to the first control of the same
- * section, or of the item: so whatever stands first in a step must be safe to press.
+ * Whoever comes by a button elsewhere goes on at the item that it named. Most buttons here, too, vanish with the step
+ * that they begin. The focus then goes to the first control of the same section, or of the item: so whatever stands
+ * first in a step must be safe to press.
  */
-export function usePaneFocus(ref: RefObject<HTMLElement | null>): void {
+export function usePaneFocus(ref: RefObject<HTMLElement | null>, item?: string): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another item is another arrival
+  useEffect(() => {
+    if (isFocusLost()) focusPane(ref.current!);
+  }, [ref, item]);
+
   useEffect(() => {
     const pane = ref.current!;
     let last: { control: Element; section: HTMLElement | null } | null = null;

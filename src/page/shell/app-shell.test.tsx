@@ -149,6 +149,7 @@ describe('AppShell', () => {
     await press('activation-enter-overview');
     await screen.findByTestId('app-shell');
     expect(atoms.get('nav.section').get()).toBe('overview');
+    expect(document.activeElement).toBe(screen.getByTestId('overview-page'));
   });
 
   it('leads from an application for data recovery back to where it began', async () => {
@@ -200,6 +201,25 @@ describe('AppShell', () => {
     await userEvent.click(action);
     expect(bridge.requests.filter((method) => method === 'space.recheckConnection')).toHaveLength(2);
   });
+
+  it.each(['overview', 'settings'] as const)(
+    "leads the keyboard from the card drawer over the %s to the card's need",
+    async (section) => {
+      start({
+        'space.status': () => ({ kind: 'card-lost' }),
+        'settings.lossState': () => ({ kind: 'lost' }),
+        'nav.request': () => ({ ok: true, kind: 'ungoverned', moduleId: 'settings', snapshotRevision: 4 }),
+      });
+      const opener = await screen.findByTestId('status-device');
+      act(() => runtimes.at(-1)!.atoms.get('nav.section').set(section));
+      opener.focus();
+      await userEvent.keyboard('{Enter}');
+      const drawer = within(screen.getByTestId('card-status-drawer'));
+      (await drawer.findByText(lookup('settings.lost.recover.title'))).closest('button')!.focus();
+      await userEvent.keyboard('{Enter}');
+      await waitFor(() => expect(document.activeElement).toBe(screen.getByTestId('lost-recover-start')));
+    },
+  );
 
   it('leaves word with the settings even when they may not be entered now', async () => {
     start({

@@ -38,6 +38,12 @@ export function CardStatusDrawer() {
 
   const close = () => applyDrawerCommand({ kind: 'close' }, { drawerAtom });
 
+  function leave() {
+    // The keyboard goes on where the button leads, not where the drawer was opened.
+    (document.activeElement as HTMLElement).blur();
+    close();
+  }
+
   function act(kind: CardDrawerAction['kind']) {
     if (isRechecking) return;
     switch (kind) {
@@ -48,10 +54,10 @@ export function CardStatusDrawer() {
         return openPin();
       case 'settings':
         requestSettingsItem('card');
-        close();
+        leave();
         return void navigate('settings');
       default:
-        close();
+        leave();
         way?.onClick();
     }
   }

@@ -9,6 +9,7 @@ import { ConversationPage } from '../conversation';
 import { takeSettingsItem } from '../kit';
 import { OverviewPage } from '../overview';
 import { showScreen } from '../runtime/show-screen';
+import { HardwareSettings } from '../settings/card/hardware-settings';
 import { CardStatusDrawer } from '../shell/card-status-drawer';
 import { VaultHomePage } from '../vault/vault-home-page';
 import { SpacePage } from './space-page';
@@ -25,6 +26,7 @@ const PAGES: [string, ComponentType][] = [
   ['cloud', CloudPage],
   ['conversations', ConversationPage],
   ['card drawer', CardStatusDrawer],
+  ['card settings', () => <HardwareSettings onNavigate={() => undefined} />],
 ];
 
 it.each(PAGES)(

@@ -94,16 +94,17 @@ it('moves no job under the pointer: a hasty second click would end the next one'
   const place = rows()[0]!;
   await user.click(within(place).getByText(lookup('tasks.action.stop-preview')));
   const urgent = sampleTask('c', 'vault-import', { status: 'needs-action', actions: ['resume', 'end'] });
-  await send(
-    'host.tasks.state',
-    snapshotOf([{ ...jobs[0]!, status: 'cancelled', actions: [] }, jobs[1]!, urgent]),
-  );
+  const ended = { ...jobs[0]!, status: 'cancelled', actions: [] } as const;
+  await send('host.tasks.state', snapshotOf([ended, jobs[1]!, urgent]));
   expect([names(), tabs(), rows()[0]]).toEqual([['a', 'b', 'c'], ['2', '1'], place]);
   expect(within(place).queryByTestId('tasks-action')).toBeNull();
+  const later = sampleTask('d', 'vault-import', { status: 'unknown' });
+  await send('host.tasks.state', snapshotOf([ended, jobs[1]!, { ...urgent, status: 'running' }, later]));
+  expect(names()).toEqual(['a', 'b', 'c', 'd']);
 
   await user.hover(place);
   await user.hover(screen.getByTestId('tab-open'));
-  expect([names(), bridge.sent('tasks.control')]).toEqual([['c', 'b'], [{ id: 'a', action: 'cancel' }]]);
+  expect([names(), bridge.sent('tasks.control')]).toEqual([['d', 'b', 'c'], [{ id: 'a', action: 'cancel' }]]);
 });
 
 it('counts nothing in a list that is not whole, and shows nothing without the card', async () => {

@@ -16,7 +16,7 @@ import { useArrival } from '../lib/use-arrival';
 import { useNavigate } from '../navigation/nav-intent';
 import { useCardStatus } from '../space/use-card-status';
 import './task-center-page.css';
-import { NONE_HELD, sortTasks, type TaskFilter, type TaskTab, tasksIn } from './task-list';
+import { type HeldPlaces, sortTasks, type TaskFilter, type TaskTab, tasksIn } from './task-list';
 import { TaskTable } from './task-table';
 import { TASK_MODULE_LABELS, TASK_TAB_LABELS } from './task-texts';
 
@@ -113,13 +113,17 @@ function control(id: string, action: TaskAction): void {
 }
 
 function TaskList({ tab, filter, partial }: { tab: TaskTab; filter: TaskFilter; partial: boolean }) {
-  const [held, setHeld] = useState(NONE_HELD);
+  /** Only while the pointer is over the list. */
+  const [held, setHeld] = useState<HeldPlaces>();
   const select = useCallback(
     (snapshot: TaskSnapshot) => tasksIn(snapshot, tab, filter, held),
     [tab, filter, held],
   );
   const unsorted = useAtomSelector(useRuntime().atoms.get('tasks.state'), select, sameData);
   const tasks = useMemo(() => sortTasks(unsorted, tab, held), [unsorted, tab, held]);
+  const hold = () => setHeld(new Map(tasks.map(({ id }, at) => [id, at])));
+  // New ones stay where they have come.
+  if (held && tasks.some(({ id }) => !held.has(id))) hold();
   const navigate = useNavigate();
   const goBack = useCallback(
     (module: TaskModule) => {
@@ -129,29 +133,26 @@ function TaskList({ tab, filter, partial }: { tab: TaskTab; filter: TaskFilter; 
     [navigate],
   );
 
-  if (tasks.length === 0) {
-    return (
-      <StatusCard
-        tone="neutral"
-        icon={ICON}
-        title={lookup(tab === 'open' ? 'tasks.empty.open' : 'tasks.empty.finished')}
-        description={partial ? lookup('tasks.partial') : ''}
-      />
-    );
-  }
+  const isEmpty = tasks.length === 0;
   return (
     <>
-      {partial && (
+      {partial && !isEmpty && (
         <Alert severity="warning" role="status" data-testid="tasks-partial">
           {lookup('tasks.partial')}
         </Alert>
       )}
       {/* Nothing moves under the pointer: a hasty second click would end the next job. */}
-      <div
-        onPointerEnter={() => setHeld(new Map(tasks.map(({ id }, at) => [id, at])))}
-        onPointerLeave={() => setHeld(NONE_HELD)}
-      >
-        <TaskTable tasks={tasks} finished={tab === 'finished'} onAction={control} onBack={goBack} />
+      <div onPointerEnter={hold} onPointerLeave={() => setHeld(undefined)}>
+        {isEmpty ? (
+          <StatusCard
+            tone="neutral"
+            icon={ICON}
+            title={lookup(tab === 'open' ? 'tasks.empty.open' : 'tasks.empty.finished')}
+            description={partial ? lookup('tasks.partial') : ''}
+          />
+        ) : (
+          <TaskTable tasks={tasks} finished={tab === 'finished'} onAction={control} onBack={goBack} />
+        )}
       </div>
     </>
   );

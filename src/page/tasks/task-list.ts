@@ -10,7 +10,7 @@ export const needsAttention = ({ status }: Pick<TaskView, 'status'>): boolean =>
 /** By job id: where a job stays for now, whatever becomes of it. */
 export type HeldPlaces = ReadonlyMap<string, number>;
 
-export const NONE_HELD: HeldPlaces = new Map();
+const NONE_HELD: HeldPlaces = new Map();
 
 const inOrder = (a: string, b: string) => (a < b ? -1 : Number(a > b));
 

@@ -60,8 +60,6 @@ export function HardwareSettings({ onNavigate }: { onNavigate: (item: SettingsIt
           action={
             view.pin === 'required' ? (
               <VerifyPinButton onClick={openPin} testId="hw-verify-pin" />
-            ) : view.pin === 'reset' ? (
-              link('pin', 'settings.rpin.forced.title', 'hw-set-pin')
             ) : (
               view.verified && link('pin', 'settings.hw.change-pin', 'hw-change-pin')
             )

@@ -19,11 +19,14 @@ const LOSS_QUESTIONS = [
 
 /** Read again whenever the card's status changes its kind: only a card that isn't inserted can be reported. */
 function useCardLossState(): { state: CardLossView | null; reload: () => void } {
-  const kind = useAtomSelector(useRuntime().atoms.get('space.status'), (status) => status.kind);
+  const card = useAtomSelector(useRuntime().atoms.get('space.status'), (status) =>
+    status.kind === 'card-lost' && !status.retired ? 'lost' : status.kind,
+  );
   const [reloads, setReloads] = useState(0);
-  const state = useAnswer(`${kind} ${reloads}`, cvlClient.cardLoss.state);
+  const state = useAnswer(`${card} ${reloads}`, cvlClient.cardLoss.state);
   return {
-    state: state === 'failed' ? { kind: 'unknown' } : state,
+    // Nothing moves on the page once the service has answered.
+    state: state === 'failed' ? { kind: 'unknown' } : (state ?? (card === 'lost' ? { kind: 'lost' } : null)),
     reload: () => setReloads((count) => count + 1),
   };
 }

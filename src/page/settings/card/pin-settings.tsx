@@ -11,7 +11,7 @@ import { useFields } from '../parts/use-fields';
 import { CardPinInput } from './card-pin-input';
 import { CardStatusRow, VerifyPinButton } from './card-status-row';
 import { validatePinChange } from './pin-rules';
-import { ResetPinFlow } from './reset-pin-flow';
+import { ResetPinFlow, type ResetPinPhase } from './reset-pin-flow';
 
 type PinChangeFailure = Extract<PinChangeResult, { ok: false }>;
 
@@ -93,6 +93,7 @@ interface PinUnavailableProps {
 }
 
 function PinUnavailable({ view, failure, onVerify }: PinUnavailableProps) {
+  const [reached, setReached] = useState<ResetPinPhase>('entry');
   // Nothing may invite the old PIN then, each try of which brings the lock nearer.
   const awaitsNewPin = view.pin === 'reset';
   return (
@@ -106,7 +107,7 @@ function PinUnavailable({ view, failure, onVerify }: PinUnavailableProps) {
           {failure && <PinChangeFailureAlert failure={failure} />}
         </SettingsSection>
       )}
-      <ResetPinFlow pin={view.pin} />
+      <ResetPinFlow pin={view.pin} reached={reached} onPhase={setReached} />
     </SettingsItem>
   );
 }

@@ -1,5 +1,5 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import type { OwnerProof, PinResetFailure } from '#shared/settings';
 import { Alert, Button } from '../../kit';
 import type { CardStatusView } from '../card-status-view';
@@ -10,7 +10,7 @@ import { CardPinInput } from './card-pin-input';
 import { OwnerProofForm } from './owner-proof-form';
 import { validateForcedPin } from './pin-rules';
 
-type ResetPinPhase = 'entry' | 'form' | 'locked' | 'forced' | 'success';
+export type ResetPinPhase = 'entry' | 'form' | 'locked' | 'forced' | 'success';
 
 const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
   'not-ready': 'settings.rpin.error.not-ready',
@@ -28,11 +28,16 @@ const RESET_PIN_ERROR_KEYS: Readonly<Record<PinResetFailure, TextKey>> = {
 /** No other try at the new PIN helps: the card may have been given one elsewhere. */
 const NEEDS_RESET: readonly TextKey[] = [RESET_PIN_ERROR_KEYS['not-ready'], RESET_PIN_ERROR_KEYS.failed];
 
+export interface ResetPinFlowProps extends Pick<CardStatusView, 'pin'> {
+  /** How far its owner has got. Kept by the page, which lets nothing else take the place of a refusal. */
+  reached: ResetPinPhase;
+  onPhase: (phase: ResetPinPhase) => void;
+}
+
 /** A forgotten PIN: the owner proves who they are, the card gets the factory PIN, and at once a new one. */
-export function ResetPinFlow({ pin }: Pick<CardStatusView, 'pin'>) {
+export function ResetPinFlow({ pin, reached, onPhase }: ResetPinFlowProps) {
   const { busy, error, clearError, run, sms } = useAttempt(RESET_PIN_ERROR_KEYS);
   const { settings } = cvlClient;
-  const [reached, onPhase] = useState<ResetPinPhase>('entry');
   const locked = pin === 'locked';
   const active = pin === 'required' || pin === 'reset';
   // Whoever has left the flow in between goes on where they were.
