@@ -1,7 +1,8 @@
 import { lstatSync, readdirSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate as othersTurn } from 'node:timers/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 
+/** So long it counts, and then as long it leaves to others. */
 const STEP_MS = 10;
 
 /** What a file takes of its disk: a sparse one less than its length. A tiny one may need no block of its own. */
@@ -28,13 +29,12 @@ export function usedBytesSync(folder: string): number {
 
 /** Takes seconds below a folder with many files, but nobody has to stand still for it. */
 export async function usedBytes(folder: string): Promise<number> {
-  await othersTurn();
   let sum = 0;
   let begun = performance.now();
   for (const bytes of sizesBelow(folder)) {
     sum += bytes;
     if (performance.now() - begun < STEP_MS) continue;
-    await othersTurn();
+    await pause(STEP_MS);
     begun = performance.now();
   }
   return sum;
