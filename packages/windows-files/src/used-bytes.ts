@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
+import { setImmediate as othersTurn, setTimeout as pause } from 'node:timers/promises';
 
 /** So long it counts, and then as long it leaves to others. */
 const STEP_MS = 10;
@@ -29,6 +29,7 @@ export function usedBytesSync(folder: string): number {
 
 /** Takes seconds below a folder with many files, but nobody has to stand still for it. */
 export async function usedBytes(folder: string): Promise<number> {
+  await othersTurn();
   let sum = 0;
   let begun = performance.now();
   for (const bytes of sizesBelow(folder)) {
