@@ -97,22 +97,42 @@ function nonceOf(record: number): Buffer {
   return nonce;
 }
 
-async function* entriesOf(folder: string, within = ''): AsyncGenerator<[Entry, Buffer?]> {
-  for (const found of await fs.readdir(join(folder, within), { withFileTypes: true })) {
-    const path = join(within, found.name);
-    if (found.isDirectory()) {
-      yield [{ kind: 'folder', path }];
-      yield* entriesOf(folder, path);
-    } else if (found.isFile()) yield* entriesOfFile(folder, path);
-  }
+async function* entriesOf(folder: string): AsyncGenerator<[Entry, Buffer?]> {
+  const given = new Map<string, 'folder' | 'file'>();
+  // A file that has gone since it was listed may only have another name, or lie in another folder.
+  while (!(yield* entriesWithin(folder, '', given)));
 }
 
-async function* entriesOfFile(folder: string, path: string): AsyncGenerator<[Entry, Buffer?]> {
+/** Of what isn't among those that were given before. Returns whether every file was still there. */
+async function* entriesWithin(
+  folder: string,
+  within: string,
+  given: Map<string, 'folder' | 'file'>,
+): AsyncGenerator<[Entry, Buffer?], boolean> {
+  let isWhole = true;
+  for (const found of await fs.readdir(join(folder, within), { withFileTypes: true })) {
+    const path = join(within, found.name);
+    const before = given.get(path);
+    // One can't be put back beside the other: the driver is asked to close again.
+    if (before && (before === 'folder') !== found.isDirectory()) throw new Error('a file became a folder');
+    if (found.isDirectory()) {
+      if (!before) yield [{ kind: 'folder', path }];
+      given.set(path, 'folder');
+      if (!(yield* entriesWithin(folder, path, given))) isWhole = false;
+    } else if (found.isFile() && !before) {
+      if (yield* entriesOfFile(folder, path)) given.set(path, 'file');
+      else isWhole = false;
+    }
+  }
+  return isWhole;
+}
+
+/** Returns whether the file is there. */
+async function* entriesOfFile(folder: string, path: string): AsyncGenerator<[Entry, Buffer?], boolean> {
   const file = await fs.open(join(folder, path), 'r').catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT') throw error;
   });
-  // Removed since it was listed.
-  if (!file) return;
+  if (!file) return false;
   try {
     const { size, blocks, mtimeMs } = await file.stat();
     const isAllHole = blocks === 0 && size > PIECE_BYTES;
@@ -121,6 +141,7 @@ async function* entriesOfFile(folder: string, path: string): AsyncGenerator<[Ent
       if (!piece.equals(ZEROS.subarray(0, piece.length))) yield [{ kind: 'piece', path, at }, piece];
     }
     yield [{ kind: 'file', path, size, mtimeMs }];
+    return true;
   } finally {
     await file.close();
   }

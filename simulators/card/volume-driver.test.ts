@@ -20,8 +20,8 @@ import { simulatedDriver } from './simulated-driver';
 import { volumeDriver } from './volume-driver';
 
 let openInEditor = '';
-/** A program removes this file between the driver's look at the folder and its look at the file. */
-let temporary = '';
+/** What a program does between the driver's look at a folder and its look at that file. */
+let meanwhile: Record<string, () => void> = {};
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
   // As Windows does it.
@@ -31,7 +31,7 @@ vi.mock('node:fs/promises', async (original) => {
   return {
     ...real,
     open: async (path: string, ...how: [string]) => {
-      if (path === temporary) await real.rm(path);
+      meanwhile[path]?.();
       return real.open(path, ...how);
     },
     rename: async (from: string, to: string) => {
@@ -92,13 +92,16 @@ afterEach(() => {
 /** Windows allows no line end in a name. */
 const TWO_LINES = process.platform === 'win32' ? 'two lines' : 'two\nlines';
 
-it('closes under a program that removes its temporary file just then', async () => {
-  for (const name of ['~a', 'b']) fs.writeFileSync(inDrive(name), name);
-  temporary = inDrive('~a');
+it('closes under programs that remove and move files just then, and loses none', async () => {
+  fs.mkdirSync(inDrive('a'));
+  for (const name of ['b', 'moved', '~temporary']) fs.writeFileSync(inDrive(name), name);
+  const [moved, temporary] = [inDrive('moved'), inDrive('~temporary')];
+  const target = inDrive('a/moved');
+  meanwhile = { [moved]: () => fs.renameSync(moved, target), [temporary]: () => fs.rmSync(temporary) };
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
   expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
   await mount();
-  expect(fs.readdirSync(inDrive(''))).toEqual(['b']);
+  expect(fs.readdirSync(inDrive(''), { recursive: true }).sort()).toEqual(['a', join('a', 'moved'), 'b']);
 });
 
 it.skipIf(process.platform === 'win32')(

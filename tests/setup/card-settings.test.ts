@@ -1,6 +1,9 @@
+import { randomBytes } from 'node:crypto';
 import { FACTORY_PIN } from '@corvel/card-defaults';
+import { sm2Sign } from '@corvel/gm-crypto';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { PinResetResult } from '#shared/settings';
+import { SERVICE_PRIVATE_KEY } from '../../simulators/service-key/private';
 import { type Server, startServer } from '../client/server';
 import { newAccount, Owner, PASSWORD, PIN } from './owner';
 
@@ -176,6 +179,24 @@ describe('a forgotten PIN', () => {
     expect([host.newPinDue(serial), owner.onCard.tries]).toEqual([true, 1]);
     expect(await reset()).toEqual(OK);
     expect(await host.completeResetPin(NEW_PIN)).toEqual(OK);
+  });
+
+  it('is no matter any more on a card that was blanked after a reset without an answer', async () => {
+    const owner = await Owner.inService(server);
+    const { host, driver } = owner;
+    await host.resetPinSms();
+    driver.spoil({ fn: 'QCRDResetPin', how: 'silent-before' });
+    expect(await host.resetPin(server.smsCode(owner.phone)!, PASSWORD)).toEqual(refused('unknown'));
+    const { unlock } = driver.adapter;
+    const challenge = await unlock.beginChallenge('factoryReset');
+    const ra = randomBytes(16);
+    const signature = sm2Sign(SERVICE_PRIVATE_KEY, Buffer.concat([challenge.rb, ra]));
+    await unlock.factoryResetCard(challenge, ra, signature);
+
+    await host.detect();
+    expect(await host.preparePin()).toEqual({ ok: true, mode: 'set' });
+    expect(await host.setPin(NEW_PIN)).toEqual(OK);
+    expect([host.newPinDue(owner.serial), owner.onCard]).toMatchObject([false, { pin: NEW_PIN, tries: 6 }]);
   });
 
   it('is replaced by setup too, which asks for no PIN that the card has no more', async () => {

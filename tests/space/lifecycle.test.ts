@@ -10,8 +10,9 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { NativeHostTimeoutError } from '@corvel/native-card';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { GIB } from '#shared/storage-sizes';
+import { workspaceFiles } from '../../src/main/workspace/stores';
 import { type Computer, newComputer, type Run } from './computer';
 
 const COMM_FAIL = 17;
@@ -260,6 +261,15 @@ describe('an opening that goes wrong ends closed', () => {
     await expect(run.lifecycle.onRemoved()).rejects.toMatchObject({ code: 'REGISTRY_QUORUM_WRITE_FAILED' });
     expect([run.answers(), pc.drives.folder('M')]).toEqual([CLOSED, null]);
   });
+});
+
+it('opens a space whose file the driver has named in capital letters', async () => {
+  await buildAndClose();
+  const { readdirSync: list } = workspaceFiles;
+  const listing = vi.spyOn(workspaceFiles, 'readdirSync');
+  listing.mockImplementation((path) => list(path).map((name) => name.replace('.vhdx', '.VHDX')));
+  onTestFinished(() => listing.mockRestore());
+  expect([await run.open(), read()]).toEqual(['restored', 'kept']);
 });
 
 it('tells of a built drive that never surfaces that it can be tried again', async () => {

@@ -27,7 +27,7 @@ it('counts what lies below a folder, and gives others their turn meanwhile', asy
   let next = setImmediate(count);
   expect(await usedBytes(folder)).toBe(300);
   clearImmediate(next);
-  expect(turns).toBeGreaterThan(5);
+  expect(turns).toBeGreaterThan(100);
 
   expect(usedBytesSync(folder)).toBe(300);
   await expect(usedBytes(at('sparse'))).rejects.toThrow('ENOTDIR');

@@ -1,7 +1,8 @@
 import { lstatSync, readdirSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate as othersTurn } from 'node:timers/promises';
+import { setImmediate as othersTurn, setTimeout as pause } from 'node:timers/promises';
 
+/** So long it counts, and then as long it leaves to others. */
 const STEP_MS = 10;
 
 /** What a file takes of its disk: a sparse one less than its length. A tiny one may need no block of its own. */
@@ -34,7 +35,7 @@ export async function usedBytes(folder: string): Promise<number> {
   for (const bytes of sizesBelow(folder)) {
     sum += bytes;
     if (performance.now() - begun < STEP_MS) continue;
-    await othersTurn();
+    await pause(STEP_MS);
     begun = performance.now();
   }
   return sum;

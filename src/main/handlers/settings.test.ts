@@ -9,7 +9,7 @@ afterEach(() => vi.restoreAllMocks());
 type Drive = 'none' | 'closes' | 'stays';
 type Method = keyof ReturnType<typeof settingsHandlers>;
 /** Only with the first has the card had its PIN. */
-type Kind = 'not-open' | 'pin-required' | 'old-file' | 'needs-setup';
+type Kind = 'not-open' | 'pin-required' | 'old-file' | 'needs-setup' | 'needs-setup after a reset';
 
 /** Gives the handler's answer, and what it had done on the way. `told` is what every host answers. */
 async function ask(method: Method, kind: Kind, drive: Drive, told: object, pin = '24681357') {
@@ -37,11 +37,11 @@ async function ask(method: Method, kind: Kind, drive: Drive, told: object, pin =
         },
       },
       host: {
-        status: () => ({ kind }) as SpaceStatus,
+        status: () => ({ kind: kind.split(' ')[0] }) as SpaceStatus,
         cardAccess: () =>
           kind === 'not-open'
             ? { kind: 'verified', serial: 'CARD' }
-            : { kind: 'pin-required', afterSleep: false },
+            : { kind: 'pin-required', afterSleep: false, ...(kind.endsWith('reset') && { newPinDue: true }) },
         forgetVerification: () => void done.push('forgot'),
         recheckStatus: noting('rechecked'),
       },
@@ -84,10 +84,13 @@ it.each<[Method, Drive, object, string]>([
   expect(await ask(method, 'not-open', drive, answer)).toEqual({ answer, done });
 });
 
-it.each(['pin-required', 'old-file'] as const)('resets a forgotten PIN in the state "%s"', async (kind) => {
-  for (const method of ['settings.resetPinSms', 'settings.resetPin'] as const)
-    expect(await ask(method, kind, 'none', OK)).toEqual({ answer: OK, done: 'asked' });
-});
+it.each(['pin-required', 'old-file', 'needs-setup after a reset'] as const)(
+  'resets a forgotten PIN in the state "%s"',
+  async (kind) => {
+    for (const method of ['settings.resetPinSms', 'settings.resetPin'] as const)
+      expect(await ask(method, kind, 'none', OK)).toEqual({ answer: OK, done: 'asked' });
+  },
+);
 
 it('keeps the verification when the PIN for unbinding was too short to reach the card', async () => {
   const { done } = await ask('settings.unbindThisPc', 'not-open', 'none', refused('pin-wrong'), '1234567');

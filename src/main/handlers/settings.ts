@@ -19,8 +19,11 @@ const SPACE_CLOSE_FAILED = { ok: false, reason: 'space-close-failed' } as const;
 
 export function settingsHandlers({ account, activation, space }: SettingsHosts): Handlers<'settings'> {
   const { host, mounted } = space;
-  /** Not before this computer is set up for the card. */
-  const awaitsPin = () => host.cardAccess().kind === 'pin-required' && host.status().kind !== 'needs-setup';
+  /** Not before this computer is set up for the card, unless a reset without an answer keeps setup from its end. */
+  const awaitsPin = () => {
+    const access = host.cardAccess();
+    return access.kind === 'pin-required' && (access.newPinDue || host.status().kind !== 'needs-setup');
+  };
 
   /** Whether no drive stands afterwards. */
   async function closeSpace(failureLine: string): Promise<boolean> {

@@ -50,7 +50,7 @@ beforeEach(async () => {
     tasks,
     freeBytes: async () => 30 * GIB,
     fileSize: async () => space.file,
-    driveTotalBytes: async () => space.total,
+    driveTotalBytes: () => space.total,
     busyPollMs: 1,
   };
   capacity = new SpaceCapacityService(deps);
@@ -132,7 +132,7 @@ it.each<[Partial<SpaceCapacityDeps>, string, string, string]>([
   [{ reopen: fails }, 'space-reopen-failed', 'close expand', 'reopen extend'],
   [{ extendMountedSpace: fails }, 'space-extend-pending', 'close expand reopen', 'extend'],
   [
-    { driveTotalBytes: async () => 50 * GIB - 16 * MIB - 1 },
+    { driveTotalBytes: () => 50 * GIB - 16 * MIB - 1 },
     'space-extend-pending',
     'close expand reopen extend',
     '',

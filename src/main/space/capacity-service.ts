@@ -48,7 +48,7 @@ export interface SpaceCapacityDeps {
   freeBytes(folder: string): Promise<number>;
   fileSize(path: string): Promise<number>;
   /** Null when it can't be read. */
-  driveTotalBytes(drive: string): Promise<number | null>;
+  driveTotalBytes(drive: string): number | null;
   busyPollMs?: number;
 }
 
@@ -78,11 +78,10 @@ export class SpaceCapacityService {
     }
     const target = this.deps.spaceTarget(access.serial);
     if (!target) return { state: 'not-ready' };
-    const [supported, size, room, fsTotalBytes] = await Promise.all([
+    const [supported, size, room] = await Promise.all([
       this.supported(),
       this.sizeOf(target.fileName),
       this.roomBeside(target.fileName),
-      this.totalOfOpenDrive(),
     ]);
     if (this.serial() !== access.serial) return { state: 'not-ready' };
 
@@ -96,7 +95,7 @@ export class SpaceCapacityService {
       state: 'ready',
       supported,
       configuredBytes: size,
-      fsTotalBytes,
+      fsTotalBytes: this.totalOfOpenDrive(),
       spaceState: drive === null ? 'closed' : drive === 'uncertain' ? drive : 'open',
       hostFreeBytes: room?.free ?? null,
       options: supported && size !== null ? optionsFrom(size) : [],
@@ -135,7 +134,7 @@ export class SpaceCapacityService {
     return executorOf<SpaceGrowIntent, Checkpoint>('space-grow', {
       run: (job) => this.grow(job),
       checkResult: async ({ intent }) =>
-        (await this.hasGrown(intent)) && hasReached(await this.totalOfOpenDrive(), intent.targetBytes)
+        (await this.hasGrown(intent)) && hasReached(this.totalOfOpenDrive(), intent.targetBytes)
           ? 'completed'
           : 'not-done',
       // What the job did after its card had gone is on no record.
@@ -184,7 +183,7 @@ export class SpaceCapacityService {
       await job.saveCheckpoint({ stage: 'extended' });
       job.progress('space-extending', 1, 1);
     }
-    const total = await this.deps.driveTotalBytes(drive);
+    const total = this.deps.driveTotalBytes(drive);
     this.deps.refreshSpace();
     return hasReached(total, targetBytes)
       ? { kind: 'completed' }
@@ -275,7 +274,7 @@ export class SpaceCapacityService {
     return drive === 'uncertain' ? null : drive;
   }
 
-  private async totalOfOpenDrive(): Promise<number | null> {
+  private totalOfOpenDrive(): number | null {
     const drive = this.certainDrive();
     return drive === null ? null : this.deps.driveTotalBytes(drive);
   }

@@ -1,7 +1,7 @@
 import { SPACE_USERS } from '#shared/tasks';
 import type { ClientContext } from '../context';
 import type { TaskCenter } from '../task/task-executor';
-import { readCapacity } from '../workspace/drive-probes';
+import { readTotalBytes } from '../workspace/drive-probes';
 import { SpaceCapacityService } from './capacity-service';
 import type { WiredSpace } from './wiring';
 
@@ -45,7 +45,7 @@ export function createSpaceCapacity(
     tasks,
     freeBytes: async (folder) => (await files.volumeStats(folder)).freeBytes,
     fileSize: async (path) => (await files.stat(path)).size,
-    driveTotalBytes: async (drive) => (await readCapacity(drive, files))?.totalBytes ?? null,
+    driveTotalBytes: (drive) => readTotalBytes(drive, files),
   });
   tasks.register(capacity.executor());
   return capacity;

@@ -274,6 +274,9 @@ it('shows an open drive once it is known how full it is, and keeps nobody else w
   const opened = host.open({ explorer: false });
   await settle();
   expect([host.location(), host.cardAccess().kind, published.at(-1)]).toEqual(['M:', 'verified', 'opening']);
+  // A job has written to it, and another will before that look has ended.
+  hold(deps.readCapacity);
+  host.refresh();
   const capacity = { usedBytes: 1, totalBytes: 9 };
   await count(capacity);
   expect(await opened).toEqual({ needsPin: false, status: { kind: 'open', drive: 'M:', capacity } });

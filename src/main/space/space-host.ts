@@ -320,11 +320,13 @@ export class SpaceHost implements SpacePort {
     };
   }
 
-  private readonly updateCapacity = coalesced(async () => {
+  private async readCapacity(): Promise<void> {
     const drive = this.deps.mountedDrive();
     this.capacity = drive === null ? undefined : await this.deps.readCapacity(drive);
     if (drive !== null) this.publishIfChanged();
-  });
+  }
+
+  private readonly updateCapacity = coalesced(() => this.readCapacity());
 
   private publishIfChanged(): void {
     const status = this.derive();
@@ -384,7 +386,8 @@ export class SpaceHost implements SpacePort {
       // The card was out and in again unseen, say. No opening can work until it has had its PIN again.
       if (isLoggedOut) this.endLogin();
     }
-    if (kind === 'mounted') await this.updateCapacity();
+    // Once: under jobs that write to the drive `updateCapacity` may go on for long.
+    if (kind === 'mounted') await this.readCapacity();
     this.publishIfChanged();
     return this.derive();
   }

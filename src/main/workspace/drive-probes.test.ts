@@ -3,6 +3,7 @@ import {
   classifyMountedVolume,
   type ProbeDeps,
   probeDriveReadable,
+  readTotalBytes,
   verifyDriveInaccessible,
 } from './drive-probes';
 
@@ -23,6 +24,18 @@ function driveAnswering(codes: readonly string[], rootExists: boolean) {
   };
   return { drive, deps };
 }
+
+it('tells the size of a drive without a look at its files', () => {
+  const volume = {
+    type: 0,
+    bsize: 2,
+    blocks: 9,
+    get bavail(): number {
+      throw new Error('counted');
+    },
+  };
+  expect(readTotalBytes('M:', { statfsSync: () => volume })).toBe(18);
+});
 
 const probes = { probeDriveReadable, classifyMountedVolume, verifyDriveInaccessible };
 

@@ -37,6 +37,12 @@ export async function readCapacity(
   return { usedBytes: stats.totalBytes - stats.freeBytes, totalBytes: stats.totalBytes };
 }
 
+/** The same without a look at what the drive holds. */
+export function readTotalBytes(drive: string, files: Pick<WorkspaceFiles, 'statfsSync'>): number | null {
+  const stats = look(() => files.statfsSync(rootOf(drive)));
+  return stats.ok ? stats.value.blocks * stats.value.bsize || null : null;
+}
+
 /** Tells one drive at a letter from the next. Null when the root can't say which it is; "gone" without a root. */
 export function rootIdentity(letter: string, files: Pick<WorkspaceFiles, 'statSync'>): string | null {
   const root = look(() => files.statSync(rootOf(letter)));

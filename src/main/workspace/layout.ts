@@ -4,7 +4,7 @@ import { describeFault } from '@corvel/log';
 import { windowsPath } from '@corvel/windows-files';
 import { normalizeDrive } from '#shared/space';
 import { MIB } from '#shared/storage-sizes';
-import { FsRegistryStore, namesIn, registryFileName, type WorkspaceFiles } from './stores';
+import { FsRegistryStore, isNamed, namesIn, registryFileName, type WorkspaceFiles } from './stores';
 
 export const WORKSPACE_ALLOC_LADDER_GB = [50, 40, 30, 20, 10] as const;
 export const WORKSPACE_MIN_ALLOC_GB = Math.min(...WORKSPACE_ALLOC_LADDER_GB);
@@ -62,7 +62,8 @@ export function migrateLegacyFlat(
 ): boolean {
   try {
     const [taken, left] = [namesIn(scopeDir, files), namesIn(installDir, files)];
-    if (taken.includes(registryFileName('full')) || !left.includes(registryFileName('full'))) return true;
+    const isFull = isNamed(registryFileName('full'));
+    if (taken.some(isFull) || !left.some(isFull)) return true;
     const flat = new FsRegistryStore(installDir, files).read('full');
     if (!flat.ok) {
       log('[migrate] the registry of the earlier layout is unreadable');
@@ -73,7 +74,7 @@ export function migrateLegacyFlat(
     // The full copy last: once it is there, nothing more is looked for.
     const registry = REGISTRY_KINDS.map(registryFileName).toReversed();
     const moves = [spaceFile, metaSidecarPathOf(spaceFile), ...registry].filter(
-      (name) => left.includes(name) && !taken.includes(name),
+      (name) => left.some(isNamed(name)) && !taken.some(isNamed(name)),
     );
     files.mkdirSync(scopeDir);
     for (const name of moves)

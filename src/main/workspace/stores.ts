@@ -26,6 +26,9 @@ export const registryFileName = (kind: RegistryKind): string => `registry.${kind
 
 type Listing = Pick<WorkspaceFiles, 'readdirSync'>;
 
+/** Windows doesn't tell capital letters from small ones, and a driver may write a name in its own way. */
+export const isNamed = (wanted: string) => (name: string) => name.toUpperCase() === wanted.toUpperCase();
+
 /** None for a folder that isn't there, as the one above it confirms. Fails when that can't be told. */
 export function namesIn(folder: string, files: Listing): string[] {
   try {
@@ -35,7 +38,7 @@ export function namesIn(folder: string, files: Listing): string[] {
     const isGone =
       errorCode(error) === 'ENOENT' &&
       dirname(folder) !== folder &&
-      !namesIn(dirname(folder), files).includes(basename(folder));
+      !namesIn(dirname(folder), files).some(isNamed(basename(folder)));
     if (isGone) return [];
     throw error;
   }
@@ -52,7 +55,7 @@ export function hasName(folder: string, isWanted: (name: string) => boolean, fil
 
 /** False only when it is certainly gone. */
 export const fileExists = (path: string, files: Listing): boolean =>
-  hasName(windowsPath.dirname(path), (name) => name === windowsPath.basename(path), files);
+  hasName(windowsPath.dirname(path), isNamed(windowsPath.basename(path)), files);
 
 export function atomicWriteJson(path: string, value: unknown, files: Pick<SmallFiles, 'replace'>): void {
   files.replace(path, JSON.stringify(value, null, 2));

@@ -33,11 +33,11 @@ export class CardAdapterF45Port {
   constructor(private readonly getCard: CardAccessor) {}
 
   /** Null: no card that answers. */
-  async queryCardInfo(): Promise<{ locked: boolean; leftRetryCnt: number } | null> {
+  async queryCardInfo(): Promise<{ activated: boolean; locked: boolean; leftRetryCnt: number } | null> {
     const { session } = requireCard(this.getCard);
     try {
-      const { locked } = (await session.queryCardInfo()).status;
-      return { locked, leftRetryCnt: locked ? 0 : PIN_LOCK_THRESHOLD };
+      const { activated, locked } = (await session.queryCardInfo()).status;
+      return { activated, locked, leftRetryCnt: locked ? 0 : PIN_LOCK_THRESHOLD };
     } catch (error) {
       cardError(error);
       return null;

@@ -30,7 +30,7 @@ function setUp() {
     return pin === state.pin;
   };
   const card = {
-    queryCardInfo: async () => ({ locked: false, leftRetryCnt: 6 }),
+    queryCardInfo: async () => ({ activated: true, locked: false, leftRetryCnt: 6 }),
     verifyPin: async (pin) => ({ ok: state.loggedIn || fits(pin), leftRetryCnt: 5, locked: false }),
     changePin: vi.fn<F45CardPort['changePin']>(async (oldPin, newPin) => {
       if (!fits(oldPin)) return { kind: 'old-pin-incorrect', leftRetryCnt: 5 };

@@ -18,7 +18,7 @@ type PinChangeFailure =
   | { kind: 'io-unknown' };
 
 export interface F45CardPort {
-  queryCardInfo(): Promise<{ locked: boolean; leftRetryCnt: number } | null>;
+  queryCardInfo(): Promise<{ activated: boolean; locked: boolean; leftRetryCnt: number } | null>;
   /** Tries it on no card but that one. A card that is logged in accepts any PIN. */
   verifyPin(pin: string, cardSn: string): Promise<PinVerifyOutcome>;
   changePin(oldPin: string, newPin: string): Promise<{ kind: 'ok'; leftRetryCnt: number } | PinChangeFailure>;
@@ -159,8 +159,10 @@ export class CardPinResetClient {
   ): Promise<{ cardId: string; ok: true; forcedModifyCompleted: boolean }> {
     if (!validatePinFormat(newPin)) throw new F45Error('F45_PIN_FORMAT_INVALID', 0);
     const journal = this.journals.getByCardId(cardId);
-    // Without the card's word for its reset the factory PIN could cost it the last try. Another reset costs none.
-    if (!journal?.cardSn || journal.phase === 'native-call-in-flight')
+    // Without the card's word for its reset the factory PIN could cost it the last try. Another reset costs none. A
+    // card that is blank by now surely has it.
+    const isOpen = journal?.phase === 'native-call-in-flight' && (await this.requirePresent()).activated;
+    if (!journal?.cardSn || isOpen)
       throw new F45Error('F45_RESET_CHALLENGE_FAILED', 0, 'no reset is confirmed');
     await this.replaceResetPin(journal, newPin);
     const forcedModifyCompleted = await this.reportNewPin(journal).catch(() => false);
@@ -246,7 +248,7 @@ export class CardPinResetClient {
     return reply.fields.forcedModifyPending === false;
   }
 
-  private async requirePresent(): Promise<{ locked: boolean }> {
+  private async requirePresent(): Promise<{ activated: boolean; locked: boolean }> {
     const info = await this.card.queryCardInfo();
     if (!info) throw new F45Error('F45_CARD_NOT_PRESENT', 0);
     return info;
