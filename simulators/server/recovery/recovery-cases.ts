@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setImmediate as othersTurn } from 'node:timers/promises';
 import type { CardOnFile, Cards } from '../cards/cards';
 import { Refusal } from '../frame/refusal';
 import type { Collection, Store } from '../frame/store';
@@ -33,6 +34,11 @@ export interface RecoveryCase extends Application {
   /** From the new card's activation on. */
   rewrap?: { total: number; done: number; failed: number };
 }
+
+/** Each takes some 8 ms. */
+const KEYS_AT_ONCE = 4;
+/** Clients wait longer for an answer. */
+const REWRAP_MS = 5000;
 
 interface Consent {
   disclosureVersion: string;
@@ -148,16 +154,32 @@ export class RecoveryCases {
     this.advance(open, { state: 'device-activated', rewrap: { total, done: 0, failed: 0 } });
   }
 
-  /** Wraps for the new card every key that the account may read. */
-  rewrap(open: Readonly<RecoveryCase>): Readonly<RecoveryCase> {
-    const { userId, rewrap } = open;
+  /**
+   * Wraps for the new card the keys that the account may read. That can take minutes: others are answered meanwhile,
+   * each step is stored, and after a while it answers with what is done so far. Whoever asks again goes on from there.
+   */
+  async rewrap({ caseId, userId, rewrap }: Readonly<RecoveryCase>): Promise<Readonly<RecoveryCase>> {
     if (!rewrap) throw notThatFar();
+    const latest = performance.now() + REWRAP_MS;
     const keyIds = this.keys.awaitingWrap(userId);
-    if (keyIds.length === 0 || open.state === 'completed') return open;
-    return this.store.atomically(() => {
-      for (const keyId of keyIds) this.keys.wrapAgain(keyId, userId);
-      const done = rewrap.done + keyIds.length;
-      return this.advance(open, { state: 'rewrapping', rewrap: { total: done, done, failed: 0 } });
+    for (let at = 0; at < keyIds.length && performance.now() < latest; at += KEYS_AT_ONCE) {
+      const left = Math.max(0, keyIds.length - at - KEYS_AT_ONCE);
+      this.rewrapSome(caseId, keyIds.slice(at, at + KEYS_AT_ONCE), left);
+      await othersTurn();
+    }
+    return this.cases.get(caseId)!;
+  }
+
+  private rewrapSome(caseId: string, keyIds: string[], left: number): void {
+    const open = this.cases.get(caseId)!;
+    const { userId, rewrap } = open;
+    if (open.state === 'completed' || !this.cards.inService(userId)) return;
+    // Another request may have wrapped them meanwhile.
+    const due = keyIds.filter((keyId) => !this.keys.canLoad(keyId, userId));
+    const done = rewrap!.done + due.length;
+    this.store.atomically(() => {
+      for (const keyId of due) this.keys.wrapAgain(keyId, userId);
+      this.advance(open, { state: 'rewrapping', rewrap: { total: done + left, done, failed: 0 } });
     });
   }
 
