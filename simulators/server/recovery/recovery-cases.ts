@@ -35,8 +35,6 @@ export interface RecoveryCase extends Application {
   rewrap?: { total: number; done: number; failed: number };
 }
 
-/** Each takes some 8 ms. */
-const KEYS_AT_ONCE = 4;
 /** Clients wait longer for an answer. */
 const REWRAP_MS = 5000;
 
@@ -156,29 +154,28 @@ export class RecoveryCases {
 
   /**
    * Wraps for the new card the keys that the account may read. That can take minutes: others are answered meanwhile,
-   * each step is stored, and after a while it answers with what is done so far. Whoever asks again goes on from there.
+   * each key is stored, and after a while it answers with what is done so far. Whoever asks again goes on from there.
    */
   async rewrap({ caseId, userId, rewrap }: Readonly<RecoveryCase>): Promise<Readonly<RecoveryCase>> {
     if (!rewrap) throw notThatFar();
     const latest = performance.now() + REWRAP_MS;
     const keyIds = this.keys.awaitingWrap(userId);
-    for (let at = 0; at < keyIds.length && performance.now() < latest; at += KEYS_AT_ONCE) {
-      const left = Math.max(0, keyIds.length - at - KEYS_AT_ONCE);
-      this.rewrapSome(caseId, keyIds.slice(at, at + KEYS_AT_ONCE), left);
+    for (const [at, keyId] of keyIds.entries()) {
+      if (performance.now() > latest) break;
+      this.rewrapOne(caseId, keyId, keyIds.length - at - 1);
       await othersTurn();
     }
     return this.cases.get(caseId)!;
   }
 
-  private rewrapSome(caseId: string, keyIds: string[], left: number): void {
+  private rewrapOne(caseId: string, keyId: string, left: number): void {
     const open = this.cases.get(caseId)!;
-    const { userId, rewrap } = open;
-    if (open.state === 'completed' || !this.cards.inService(userId)) return;
-    // Another request may have wrapped them meanwhile.
-    const due = keyIds.filter((keyId) => !this.keys.canLoad(keyId, userId));
-    const done = rewrap!.done + due.length;
+    const { userId, state } = open;
+    // The card can be lost by now, and another request can have been here before.
+    if (state === 'completed' || !this.cards.inService(userId) || this.keys.canLoad(keyId, userId)) return;
+    const done = open.rewrap!.done + 1;
     this.store.atomically(() => {
-      for (const keyId of due) this.keys.wrapAgain(keyId, userId);
+      this.keys.wrapAgain(keyId, userId);
       this.advance(open, { state: 'rewrapping', rewrap: { total: done + left, done, failed: 0 } });
     });
   }
