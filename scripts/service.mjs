@@ -56,7 +56,10 @@ function start(program, port, env) {
   });
   child.on('close', (code, signal) => {
     service.leftPort = code === PORT_TAKEN;
-    service.lastWords ||= `[service] was ended${signal ? ` by ${signal}` : ''} while it started. Start the client again.\n`;
+    if (!service.lastWords.includes('[service]')) {
+      const how = signal ? `was ended by ${signal}` : 'ended by an error of its own';
+      service.lastWords = `[service] ${how} while it started. Start the client again; if that doesn't help, report this.\n${service.lastWords}`;
+    }
     service.hasEnded = true;
   });
   return service;

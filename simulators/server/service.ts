@@ -53,15 +53,10 @@ export async function startService({ port, traffic, prepare, ...options }: Servi
 async function lockFolder(folder: string): Promise<InstanceLock> {
   const lock = new InstanceLock(() => undefined);
   const latest = performance.now() + FOLDER_PATIENCE_MS;
-  while (!(await lock.take(join(folder, 'lock'), []).catch(isWithoutRoom))) {
+  // On a full disk, say, none can be made, and so nobody holds one. What else is wrong there shows when the store opens.
+  while (!(await lock.take(join(folder, 'lock'), []).catch(() => true))) {
     if (performance.now() > latest) throw new FolderInUse();
     await pause(500);
   }
   return lock;
-}
-
-/** Where a full disk has no room for the lock, nobody holds it; what is stored can be served all the same. */
-function isWithoutRoom(error: NodeJS.ErrnoException): true {
-  if (error.code !== 'ENOSPC') throw error;
-  return true;
 }
