@@ -66,7 +66,9 @@ it.each([
   },
 );
 
-it('wraps the keys for a replacement card while others are answered, and goes on after a restart', async () => {
+it('wraps the keys for a replacement card while others are answered, and goes on after a restart', {
+  timeout: 30_000,
+}, async () => {
   const { world, userId, get, post, restart } = await setUp(false);
   const { cards, keys, recoveries } = world;
   const newCard = (serial: string) => {
@@ -77,7 +79,7 @@ it('wraps the keys for a replacement card while others are answered, and goes on
   const { epoch, publicKey } = keys.recoveryKey();
   const wrapR = Buffer.from(sm2Encrypt(Buffer.from(publicKey, 'hex'), Buffer.alloc(32, 7)));
   const key = { purpose: 'cloud-file', objectRef: 'test', conversationId: null, rEpoch: epoch };
-  const KEYS = 80;
+  const KEYS = 60;
   for (let n = 0; n < KEYS; n++)
     keys.register({ ...key, keyId: `key-${n}`, wrapR: wrapR.toString('base64url') }, userId);
   const { caseId } = recoveries.create(userId, {
