@@ -4,7 +4,7 @@ import { openDriveIn } from './volume-driver';
 
 const USAGE = `Usage: npm run card -- <what>
 
-  pull, insert         the client's card
+  pull, insert         the client's card; the one that was pulled last comes back
   swap                 pull it and insert another one; again to get it back
   add-second           plug a second card in beside it
   pull-second

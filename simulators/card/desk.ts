@@ -70,6 +70,8 @@ export interface Desk {
   cards: Partial<Record<CardName, Card>>;
   /** In the order in which they came; the driver talks to the first. */
   inserted: Insertion[];
+  /** The one of the client's two cards that was pulled last; its own without it. */
+  lastPulled?: Exclude<CardName, 'second'>;
   /** Insertions and removals so far. */
   moves: number;
   faults: Fault[];
@@ -119,7 +121,8 @@ export function plugIn(desk: Desk, name: CardName, place: number): void {
 
 export function pullOut(desk: Desk, place: number): void {
   desk.moves += 1;
-  desk.inserted.splice(place, 1);
+  const [{ card }] = desk.inserted.splice(place, 1) as [Insertion];
+  if (card !== 'second') desk.lastPulled = card;
 }
 
 function newDesk(): Desk {

@@ -10,7 +10,7 @@ export interface CardIdentity {
 
 /** What a person does with cards at the desk, and what can befall them. Everything has happened on return. */
 export interface CardLevers {
-  /** The client's own card. */
+  /** The card that was pulled last; at first the client's own. */
   insert(): void;
   pull(): void;
   /** Pulls the card and inserts another in one go; the next time it brings the first one back. */
@@ -18,7 +18,7 @@ export interface CardLevers {
   /** A second card beside the client's. */
   addSecond(): void;
   pullSecond(): void;
-  /** Whether the inserted card has been activated; without one, the client's own. */
+  /** Whether the inserted card has been activated; without one, the card that was pulled last. */
   isInService(): boolean;
   /** Leaves the inserted card as setup would: with this PIN, activated, and this computer bound to it. */
   putIntoService(pin: string): void;
@@ -28,7 +28,7 @@ export interface CardLevers {
   forgetLogin(): void;
   /** At the given call of a driver function, 1 being the next. */
   fault(fault: Fault): void;
-  /** Of the inserted card; without one, of the client's own. */
+  /** Of the inserted card; without one, of the card that was pulled last. */
   identity(): CardIdentity;
   /** Every driver call so far, in the order in which they began. */
   log(): LoggedCall[];
@@ -39,6 +39,11 @@ const bytesOf = (hex: string) => new Uint8Array(Buffer.from(hex, 'hex'));
 /** Where the client's card, or the one it was swapped for, is plugged in; -1 without one. */
 const placeOfMain = (desk: Desk) => desk.inserted.findIndex(({ card }) => card !== 'second');
 const placeOfSecond = (desk: Desk) => desk.inserted.findIndex(({ card }) => card === 'second');
+
+/** The client's card, or the one it was swapped for: that which is plugged in, or else was pulled last. */
+const mainCard = (desk: Desk) => desk.inserted[placeOfMain(desk)]?.card ?? desk.lastPulled ?? 'own';
+/** What the levers without a name of a card are about. */
+const firstCard = (desk: Desk) => desk.cards[desk.inserted[0]?.card ?? mainCard(desk)]!;
 
 function putMain(desk: Desk, name: CardName): void {
   const place = placeOfMain(desk);
@@ -54,13 +59,8 @@ export function cardLevers(folder: string): CardLevers {
       if (place >= 0) pullOut(state, place);
     });
 
-  const firstCard = () => {
-    const { cards, inserted } = desk.read();
-    return cards[inserted[0]?.card ?? 'own']!;
-  };
-
   return {
-    insert: () => desk.change((state) => putMain(state, 'own')),
+    insert: () => desk.change((state) => putMain(state, mainCard(state))),
     pull: () => pullAt(placeOfMain),
     swap: () =>
       desk.change((state) => {
@@ -71,12 +71,12 @@ export function cardLevers(folder: string): CardLevers {
         if (placeOfSecond(state) < 0) plugIn(state, 'second', state.inserted.length);
       }),
     pullSecond: () => pullAt(placeOfSecond),
-    isInService: () => firstCard().activated,
+    isInService: () => firstCard(desk.read()).activated,
     putIntoService: (pin) =>
       desk.change((state) => {
         const insertion = state.inserted[0];
         if (insertion) insertion.login = null;
-        const card = state.cards[insertion?.card ?? 'own']!;
+        const card = firstCard(state);
         const computers = [...new Set([...card.computers, state.computer])];
         Object.assign(card, { pin, tries: PIN_TRIES, activated: true, computers });
       }),
@@ -84,7 +84,7 @@ export function cardLevers(folder: string): CardLevers {
       desk.change((state) => {
         const insertion = state.inserted[0];
         if (insertion) insertion.login = null;
-        state.cards[insertion?.card ?? 'own']!.tries = 0;
+        firstCard(state).tries = 0;
       }),
     forgetLogin: () =>
       desk.change((state) => {
@@ -95,7 +95,7 @@ export function cardLevers(folder: string): CardLevers {
         state.faults.push({ ...fault });
       }),
     identity: () => {
-      const { serial, sign, enc } = firstCard();
+      const { serial, sign, enc } = firstCard(desk.read());
       return { serial, sign: bytesOf(sign.publicKey), enc: bytesOf(enc.publicKey) };
     },
     log: () => readCalls(folder),

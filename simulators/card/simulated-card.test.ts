@@ -213,6 +213,24 @@ it('opens a session key wrapped to it, and refuses one wrapped to another card',
   expect(await driver.QCRDGmImportSessionKey(wrap)).toEqual({ ok: true, value: { slot: 1 } });
 });
 
+it('comes back as the one that was pulled last, and at first as the own', () => {
+  const own = card.identity().serial;
+  card.swap();
+  const other = card.identity().serial;
+  const serialAfter = (move: () => void) => {
+    move();
+    return desk.read().inserted.map((each) => desk.read().cards[each.card]!.serial);
+  };
+  expect([card.pull, card.insert, card.insert].map(serialAfter)).toEqual([[], [other], [other]]);
+  expect([card.swap, card.pull, card.insert].map(serialAfter)).toEqual([[own], [], [own]]);
+  // As it was stored by a version that didn't keep which.
+  card.pull();
+  desk.change((state) => {
+    delete state.lastPulled;
+  });
+  expect(serialAfter(card.insert)).toEqual([own]);
+});
+
 it('signs with the key it names', async () => {
   const data = new TextEncoder().encode('to be signed');
   const { pubkeySign } = await value<{ pubkeySign: Uint8Array }>(driver.QCRDExportPubkeys());

@@ -118,6 +118,7 @@ function compose(): void {
     space,
     tasks: tasks.service,
     assets: vault.assets,
+    predecessors: (cardSn) => recovery.client.predecessors(cardSn),
   });
 
   // Conversations

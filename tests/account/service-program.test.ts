@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, onTestFinished } from 'vitest';
 // @ts-expect-error Plain scripts, without types.
 import { build } from '../../scripts/build.mjs';
 // @ts-expect-error
@@ -26,9 +27,11 @@ function startedOn(
   const child = spawn(process.execPath, ['--input-type=module', '-e', script], { cwd: root, env });
   starts.push(child);
   const terminal = { text: '', process: child };
-  child.stdout.on('data', (words) => {
-    terminal.text += words;
-  });
+  for (const output of [child.stdout, child.stderr]) {
+    output.on('data', (words) => {
+      terminal.text += words;
+    });
+  }
   return terminal;
 }
 
@@ -70,4 +73,41 @@ it('waits for a service that takes its time to start', { timeout: 60_000 }, asyn
   );
   const terminal = startedOn(await freePort(), '', slow);
   await expect.poll(() => terminal.text, { timeout: 30_000 }).toBe('hello');
+});
+
+it('says why it does not start', { timeout: 60_000 }, async () => {
+  await build();
+  const folder = newRunFolder();
+  const damaged = join(folder, 'damaged');
+  mkdirSync(damaged);
+  writeFileSync(join(damaged, 'records.log'), '[["accounts","1",{\n');
+  const file = join(folder, 'file');
+  writeFileSync(file, '');
+  const port = await freePort();
+  const other = createServer((socket) => socket.end('not HTTP')).listen(port, '127.0.0.1');
+  onTestFinished(() => void other.close());
+
+  const words = [
+    [startedOn(port, folder), `CVL_SERVER_FOLDER=${folder} npm start`],
+    [startedOn(await freePort(), damaged), `data in ${damaged} is damaged`],
+    [startedOn(await freePort(), file), 'Name another one in CVL_SERVER_FOLDER'],
+    [startedOn(Number.NaN, folder), 'CVL_SERVER_PORT is no port'],
+  ] as const;
+  for (const [terminal, expected] of words) {
+    await expect.poll(() => terminal.text, { timeout: 20_000 }).toContain(expected);
+  }
+  expect(readdirSync(folder).sort()).toEqual(['damaged', 'file']);
+});
+
+it('leaves a folder to the service that has it, whatever the port', { timeout: 60_000 }, async () => {
+  await build();
+  const folder = newRunFolder();
+  const first = startedOn(await freePort(), folder);
+  await expect.poll(() => first.text, { timeout: 20_000 }).toContain('[service]');
+  const port = await freePort();
+  const second = startedOn(port, folder);
+  const status = () => fetch(`http://127.0.0.1:${port}/v1/recovery-key`).then(({ status }) => status);
+  await expect.poll(() => status().catch(() => 'starting'), { timeout: 20_000 }).toBe(503);
+  first.process.kill('SIGKILL');
+  await expect.poll(() => second.text, { timeout: 20_000 }).toContain('its SMS codes appear here');
 });

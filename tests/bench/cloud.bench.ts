@@ -17,7 +17,7 @@ export default async function bench(): Promise<void> {
     signCard: NO_CARD_SIGNATURE,
   });
   const newHost = () => {
-    const scope = new CloudScope(keyrings.create(), client);
+    const scope = new CloudScope(keyrings.create(), client, program.card.identity().serial);
     return new CloudHost({ client, scope: () => scope });
   };
   const writer = newHost();

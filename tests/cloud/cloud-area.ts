@@ -5,6 +5,8 @@ import type { CloudTuning } from '../../src/main/cloud/job-deps';
 import { createCloud } from '../../src/main/cloud/wiring';
 import { cloudHandlers } from '../../src/main/handlers/cloud';
 import { vaultHandlers } from '../../src/main/handlers/vault';
+import { DataRecoveryClient } from '../../src/main/recovery/data-recovery-client';
+import { NO_CARD_SIGNATURE } from '../../src/main/server-api/server-api-client';
 import { driveOf, type SpaceLocation } from '../../src/main/user-files/import-source';
 import { createVault } from '../../src/main/vault/wiring';
 import type { JobsModule, JobsWorld } from '../tasks/jobs-program';
@@ -38,9 +40,15 @@ export function composeCloud(world: CloudWorld, tuning = QUICK) {
     { card: { readPresence: async () => undefined }, keyrings, space, tasks, freeBytesOf },
   );
   const session = () => world.session;
+  const recovery = new DataRecoveryClient({
+    baseUrl: world.serverUrl,
+    session,
+    signCard: NO_CARD_SIGNATURE,
+  });
+  const predecessors = (cardSn: string) => recovery.predecessors(cardSn);
   const cloud = createCloud(
     { env, pickers, desktop },
-    { session, keyrings, space, tasks, assets: vault.assets, tuning },
+    { session, keyrings, space, tasks, assets: vault.assets, predecessors, tuning },
   );
   const noPin = { verifyPin: async () => ({ ok: false, reason: 'not-needed' }) as const };
   const handlers = { ...cloudHandlers(cloud, tasks), ...vaultHandlers(vault, noPin) };

@@ -157,6 +157,11 @@ it('reads the same names and files with a replacement card, once the keys are wr
   const { program, watched, giveCard } = cloud.encryption;
   const file = await cloud.stored(5000, '遗嘱.pdf');
   const names = (await cloud.items()).map(({ name }) => name);
+  cloud.server.fault({ path: '/cloud/uploads/*/parts/*', how: { status: 400 } });
+  await cloud.tasks.wait(await cloud.startUpload(cloud.newFile(10).path, 'unfinished.pdf'));
+  const copies = cloud.temporaries();
+  expect(copies).toHaveLength(1);
+  const replaced = program.card.identity().serial;
   const check = () => cloud.cloud.dataArea.verifyRecovery('');
 
   cloud.verify(null);
@@ -174,6 +179,17 @@ it('reads the same names and files with a replacement card, once the keys are wr
   expect(await check()).toBe('ok');
   expect((await cloud.items()).map(({ name }) => name)).toEqual(names);
   expect((await cloud.retrieved(file.id)).equals(file.bytes)).toBe(true);
+
+  // The upload that the former card had begun can go on for as long as that card may come back.
+  expect(cloud.temporaries()).toEqual(copies);
+  const { cards } = cloud.server.world;
+  const predecessorId = cards.bySerial(replaced)!.cardId;
+  cards.update(cards.inService(cloud.userId)!.cardId, { predecessorId });
+  cloud.server.fault({ path: '/data-recovery/predecessors', how: 'cut-before' });
+  await cloud.verifyAnew();
+  expect(cloud.temporaries()).toEqual(copies);
+  await cloud.verifyAnew();
+  await vi.waitFor(() => expect(cloud.temporaries()).toEqual([]), WAIT);
 });
 
 it('lists a damaged name as none, beside the sound ones', async () => {

@@ -37,7 +37,7 @@ it("offers the old card's vault again after it was put off, though the new card 
   recoveries.deliveryVerified(recoveries.openCase(userId)!);
   const keys = { signKey: Buffer.from(sign).toString('hex'), encKey: Buffer.from(enc).toString('hex') };
   recoveries.cardActivated(cards.update(cards.bind({ serial, userId, ...keys }).cardId, { activated: true }));
-  recoveries.rewrap(recoveries.openCase(userId)!);
+  await recoveries.rewrap(recoveries.openCase(userId)!);
   client.card.putIntoService(PIN);
 
   await ask(client, 'activation.detect');

@@ -161,10 +161,9 @@ it('moves to a replacement card, and refuses the old one as retired', async () =
   await spaceStatusIs(client, { kind: 'open', drive: 'M:' });
   expect(letter()).toBe('dear reader');
 
-  // Out and in again, which leaves the same card inserted.
   client.card.pull();
   await spaceStatusIs(client, { kind: 'no-card' });
-  client.card.swap();
+  client.card.insert();
   await spaceStatusIs(client, { kind: 'pin-required' });
   await resetPin(PIN);
   expect(await ask(client, 'recovery.entry')).toEqual({

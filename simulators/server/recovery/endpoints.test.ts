@@ -1,19 +1,19 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { sm2Encrypt, sm2KeyPair } from '@corvel/gm-crypto';
 import { expect, it, onTestFinished } from 'vitest';
 import { startService } from '../service';
+import type { RecoveryCase } from './recovery-cases';
 
 async function setUp(unattended: boolean) {
   const folder = mkdtempSync(join(tmpdir(), 'recovery-'));
-  const { world, port, close } = await startService({
-    folder,
-    port: 0,
-    unattended,
-    deliverSms: () => undefined,
-  });
+  const start = () =>
+    startService({ folder, port: 0, unattended, deliverSms: () => undefined, report: () => undefined });
+  let service = await start();
+  const { world } = service;
   onTestFinished(async () => {
-    await close();
+    await service.close();
     rmSync(folder, { recursive: true });
   });
   const { userId } = world.accounts.create('13800000001', 'no password', null);
@@ -22,12 +22,15 @@ async function setUp(unattended: boolean) {
     authorization: `Bearer ${token}`,
     'x-account-device-id': accountDeviceSession.accountDeviceId,
   };
-  const get = async (path: string) =>
-    (await (await fetch(`http://127.0.0.1:${port}/v1/data-recovery${path}`, { headers })).json()) as Record<
-      string,
-      unknown
-    >;
-  return { world, userId, get };
+  const ask = async (path: string, method = 'GET') => {
+    const url = `http://127.0.0.1:${service.port}/v1/data-recovery${path}`;
+    return (await (await fetch(url, { method, headers })).json()) as Record<string, unknown>;
+  };
+  const restart = async () => {
+    await service.close();
+    service = await start();
+  };
+  return { world, userId, get: ask, post: (path: string) => ask(path, 'POST'), restart };
 }
 
 it('is ready once the disclosure is confirmed', async () => {
@@ -62,3 +65,42 @@ it.each([
     expect(statuses).toEqual(expected);
   },
 );
+
+it('wraps the keys for a replacement card while others are answered, and goes on after a restart', {
+  timeout: 30_000,
+}, async () => {
+  const { world, userId, get, post, restart } = await setUp(false);
+  const { cards, keys, recoveries } = world;
+  const newCard = (serial: string) => {
+    const encKey = Buffer.from(sm2KeyPair().publicKey).toString('hex');
+    return { serial, userId, signKey: '', encKey };
+  };
+  cards.register(newCard('OLD'));
+  const { epoch, publicKey } = keys.recoveryKey();
+  const wrapR = Buffer.from(sm2Encrypt(Buffer.from(publicKey, 'hex'), Buffer.alloc(32, 7)));
+  const key = { purpose: 'cloud-file', objectRef: 'test', conversationId: null, rEpoch: epoch };
+  const KEYS = 60;
+  for (let n = 0; n < KEYS; n++)
+    keys.register({ ...key, keyId: `key-${n}`, wrapR: wrapR.toString('base64url') }, userId);
+  const { caseId } = recoveries.create(userId, {
+    clientRequestId: 'request-1',
+    problemType: 'lost',
+    ackVersion: '1',
+  });
+  recoveries.approve(userId, 'NEW');
+  recoveries.deliveryVerified(recoveries.openCase(userId)!);
+  recoveries.cardActivated(cards.update(cards.bind(newCard('NEW')).cardId, { activated: true }));
+  const counts = async () => ((await get('/cases/current')).case as RecoveryCase).rewrap!;
+
+  const cut = post(`/cases/${caseId}/rewrap`).catch(() => 'cut');
+  await expect.poll(counts).not.toMatchObject({ done: 0 });
+  await restart();
+  expect(await cut).toBe('cut');
+  const { total, done } = await counts();
+  expect([total, done > 0, done < KEYS]).toEqual([KEYS, true, true]);
+
+  expect(await post(`/cases/${caseId}/rewrap`)).toMatchObject({
+    state: 'rewrapping',
+    rewrap: { total: KEYS, done: KEYS, failed: 0 },
+  });
+});

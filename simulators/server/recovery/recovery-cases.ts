@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setImmediate as othersTurn } from 'node:timers/promises';
 import type { CardOnFile, Cards } from '../cards/cards';
 import { Refusal } from '../frame/refusal';
 import type { Collection, Store } from '../frame/store';
@@ -33,6 +34,9 @@ export interface RecoveryCase extends Application {
   /** From the new card's activation on. */
   rewrap?: { total: number; done: number; failed: number };
 }
+
+/** Clients wait longer for an answer. */
+const REWRAP_MS = 5000;
 
 interface Consent {
   disclosureVersion: string;
@@ -148,16 +152,31 @@ export class RecoveryCases {
     this.advance(open, { state: 'device-activated', rewrap: { total, done: 0, failed: 0 } });
   }
 
-  /** Wraps for the new card every key that the account may read. */
-  rewrap(open: Readonly<RecoveryCase>): Readonly<RecoveryCase> {
-    const { userId, rewrap } = open;
+  /**
+   * Wraps for the new card the keys that the account may read. That can take minutes: others are answered meanwhile,
+   * each key is stored, and after a while it answers with what is done so far. Whoever asks again goes on from there.
+   */
+  async rewrap({ caseId, userId, rewrap }: Readonly<RecoveryCase>): Promise<Readonly<RecoveryCase>> {
     if (!rewrap) throw notThatFar();
+    const latest = performance.now() + REWRAP_MS;
     const keyIds = this.keys.awaitingWrap(userId);
-    if (keyIds.length === 0 || open.state === 'completed') return open;
-    return this.store.atomically(() => {
-      for (const keyId of keyIds) this.keys.wrapAgain(keyId, userId);
-      const done = rewrap.done + keyIds.length;
-      return this.advance(open, { state: 'rewrapping', rewrap: { total: done, done, failed: 0 } });
+    for (const [at, keyId] of keyIds.entries()) {
+      if (performance.now() > latest) break;
+      this.rewrapOne(caseId, keyId, keyIds.length - at - 1);
+      await othersTurn();
+    }
+    return this.cases.get(caseId)!;
+  }
+
+  private rewrapOne(caseId: string, keyId: string, left: number): void {
+    const open = this.cases.get(caseId)!;
+    const { userId, state } = open;
+    // The card can be lost by now, and another request can have been here before.
+    if (state === 'completed' || !this.cards.inService(userId) || this.keys.canLoad(keyId, userId)) return;
+    const done = open.rewrap!.done + 1;
+    this.store.atomically(() => {
+      this.keys.wrapAgain(keyId, userId);
+      this.advance(open, { state: 'rewrapping', rewrap: { total: done + left, done, failed: 0 } });
     });
   }
 

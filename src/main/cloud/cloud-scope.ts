@@ -30,6 +30,7 @@ export class CloudScope {
   constructor(
     readonly ring: GmKeyring,
     client: NameKeyClient,
+    readonly cardSn: string,
   ) {
     this.names = new CloudNames(ring, client);
   }

@@ -34,10 +34,11 @@ export class CipherFetch {
 
   constructor(
     private readonly deps: CloudJobDeps,
+    private readonly scope: CloudScope,
     private readonly context: DownloadContext,
-    prefix: 'cloud-down' | 'cloud-asset',
+    kind: 'cloud-down' | 'cloud-asset',
   ) {
-    const cipherPath = windowsPath.join(deps.tmpDir, `${prefix}-${randomUUID()}.c`);
+    const cipherPath = deps.copies.pathOf(kind, scope.cardSn, randomUUID());
     this.checkpoint = context.checkpoint ?? { cipherPath, fetched: 0 };
     this.size = cipherSizeOf(context.intent.plainSize);
   }
@@ -70,11 +71,11 @@ export class CipherFetch {
   }
 
   /** The whole file, with its key. */
-  async download(scope: CloudScope): Promise<Download> {
+  async download(): Promise<Download> {
     const { keyId, plainSize } = this.context.intent;
     const { cipherPath } = this.checkpoint;
     const startOver = () => this.save({ fetched: 0 });
-    return { ...(await scope.sealedFile(keyId)), cipherPath, plainSize, startOver };
+    return { ...(await this.scope.sealedFile(keyId)), cipherPath, plainSize, startOver };
   }
 
   private async fetchRanges(file: FileHandle): Promise<ServerApiReason | null> {

@@ -6,6 +6,7 @@ import type { SpaceLocation } from '../user-files/import-source';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import type { CloudClient } from './cloud-client';
 import type { CurrentScope } from './cloud-scope';
+import type { SealedCopies } from './sealed-copies';
 
 export interface CloudTuning extends NetworkTimes {
   /** How long parts may make no progress before the server is probed. */
@@ -34,8 +35,7 @@ export interface CloudJobDeps {
   assets: VaultAssetsPort;
   spaceMount(): SpaceLocation;
   isOnClosedDrive(path: string): boolean;
-  /** For ciphertexts on their way. */
-  tmpDir: string;
+  copies: Pick<SealedCopies, 'pathOf'>;
   tuning: CloudTuning;
 }
 

@@ -52,7 +52,7 @@ async function runRetrieveTask(deps: CloudJobDeps, context: RetrieveContext): Pr
   const wasPlacing = context.checkpoint?.placing === true;
   if (wasPlacing && !isDriveThere()) return needsAction('tasks.reason.space-closed');
 
-  const fetch = new CipherFetch(deps, context, 'cloud-down');
+  const fetch = new CipherFetch(deps, scope, context, 'cloud-down');
   const found = await atTarget(context);
   if (found === 'own') {
     await discardDownload(context);
@@ -65,7 +65,7 @@ async function runRetrieveTask(deps: CloudJobDeps, context: RetrieveContext): Pr
   if (stop) return stop;
   if (!isDriveThere()) return needsAction('tasks.reason.space-closed');
   let isPlacing = false;
-  const outcome = await decryptToFile(context, await fetch.download(scope), {
+  const outcome = await decryptToFile(context, await fetch.download(), {
     path: targetPath,
     isDriveThere,
     beforePlacing: () => {

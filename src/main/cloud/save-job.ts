@@ -45,13 +45,13 @@ async function runSaveToVaultTask(deps: CloudJobDeps, context: SaveContext): Pro
   if (target === 'name-taken') return needsAction('tasks.reason.asset-name-taken');
   if (target === 'folder-missing') return needsAction('tasks.reason.target-missing');
 
-  const fetch = new CipherFetch(deps, context, 'cloud-asset');
+  const fetch = new CipherFetch(deps, scope, context, 'cloud-asset');
   const stop = await fetch.fetchCipher();
   if (stop) return stop;
   const opId = context.checkpoint?.opId ?? newToken('cimp');
   await fetch.save({ opId });
   const request = { opId, name, folderId, fileName, source: 'cloud', ref: nodeId } as const;
-  return decryptIntoVault(context, await fetch.download(scope), deps.assets, request);
+  return decryptIntoVault(context, await fetch.download(), deps.assets, request);
 }
 
 async function checkSave({ assets }: CloudJobDeps, context: SaveContext): Promise<TaskCheckResult> {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ServerApiReason } from '@corvel/contract';
-import { readExactly, windowsPath } from '@corvel/windows-files';
+import { readExactly } from '@corvel/windows-files';
 import { MIB } from '#shared/storage-sizes';
 import { reading } from '../gm/files';
 import { cipherSizeOf } from '../gm/object-format';
@@ -96,7 +96,7 @@ async function runUploadTask(deps: CloudJobDeps, context: UploadContext): Promis
       clientRequestId,
       keyId: key.keyId,
       wrap: Buffer.from(key.wrapSelf).toString('base64url'),
-      cipherPath: windowsPath.join(deps.tmpDir, `cloud-up-${clientRequestId}.c`),
+      cipherPath: deps.copies.pathOf('cloud-up', scope.cardSn, clientRequestId),
       encrypted: false,
     };
     await context.saveCheckpoint(checkpoint);

@@ -2,7 +2,7 @@ import type { CardFlowSession } from '@corvel/account-host';
 import { windowsPath } from '@corvel/windows-files';
 import type { Keyrings } from '../gm/wiring';
 import type { DataArea } from '../recovery/data-area';
-import { NO_CARD_SIGNATURE } from '../server-api/server-api-client';
+import { NO_CARD_SIGNATURE, type ServerApiResult } from '../server-api/server-api-client';
 import type { ClientSpace, SpacePort } from '../space/client-space';
 import type { TaskCenter } from '../task/task-executor';
 import type { Pickers } from '../user-files/pickers';
@@ -15,6 +15,7 @@ import { CLOUD_TUNING, type CloudJobDeps, type CloudTuning } from './job-deps';
 import { CloudPreviews } from './previews';
 import { retrieveExecutor } from './retrieve-job';
 import { saveToVaultExecutor } from './save-job';
+import { SealedCopies } from './sealed-copies';
 import { uploadExecutor } from './upload-job';
 import { CloudUploads } from './uploads';
 
@@ -32,6 +33,8 @@ export interface CloudDeps {
   };
   tasks: CloudJobDeps['tasks'] & Pick<TaskCenter, 'register'>;
   assets: VaultAssetsPort;
+  /** Serials of the cards that this one replaced. */
+  predecessors(cardSn: string): Promise<ServerApiResult<string[]>>;
   tuning?: Partial<CloudTuning>;
 }
 
@@ -48,7 +51,7 @@ export interface ClientCloud {
 /** The cloud space, following the verified card, with its jobs registered. */
 export function createCloud(
   { env, pickers, desktop }: CloudContext,
-  { session, keyrings, space, tasks, assets, tuning }: CloudDeps,
+  { session, keyrings, space, tasks, assets, predecessors, tuning }: CloudDeps,
 ): ClientCloud {
   const client = new CloudClient({
     baseUrl: env.serverUrl,
@@ -56,11 +59,15 @@ export function createCloud(
     signCard: NO_CARD_SIGNATURE,
     ...CLOUD_CLIENT_TIMES,
   });
+  const copies = new SealedCopies(windowsPath.join(desktop.app.userDataDir, 'cloud-tmp'), predecessors);
   let current: CloudScope | null = null;
   const keys = keyrings.ofVerifiedCard({
     scope: () => space.verifiedSerial(),
     onNew: (ring) => {
-      current = new CloudScope(ring, client);
+      const cardSn = space.verifiedSerial();
+      if (!cardSn) return;
+      current = new CloudScope(ring, client, cardSn);
+      void copies.dropReplaced(cardSn);
     },
     onDrop: () => {
       current = null;
@@ -76,7 +83,7 @@ export function createCloud(
     assets,
     spaceMount: () => space.spaceMount(),
     isOnClosedDrive: (path: string) => space.isOnClosedDrive(path),
-    tmpDir: windowsPath.join(desktop.app.userDataDir, 'cloud-tmp'),
+    copies,
     tuning: { ...CLOUD_TUNING, ...tuning },
   };
   const host = new CloudHost({ client, scope });

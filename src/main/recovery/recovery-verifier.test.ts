@@ -73,6 +73,20 @@ it('has the keys made ready first, and reports once with the revision that follo
   expect(client.reportVerification.mock.calls).toEqual([['case', 5, true]]);
 });
 
+it('waits for all keys, as long as the service gets further with them', async () => {
+  const { verifier, client } = setUp({ rewrap: { total: 9, done: 0, failed: 0 } });
+  for (const done of [4, 8, 8]) {
+    client.continueRewrap.mockResolvedValueOnce({
+      ok: true,
+      value: { ...OPEN, rewrap: { total: 9, done, failed: 0 } },
+    });
+  }
+  expect(await verifier.verify()).toMatchObject({ state: 'incomplete', materials: 'pending' });
+  expect(client.continueRewrap).toHaveBeenCalledTimes(3);
+  client.continueRewrap.mockResolvedValueOnce({ ok: true, value: { ...OPEN, stateRev: 7 } });
+  expect(await verifier.verify()).toMatchObject({ state: 'completed', materials: 'ready' });
+});
+
 it('stops when another card is verified in the middle', async () => {
   const { verifier, client, check, world } = setUp();
   check.mockImplementationOnce(async () => {

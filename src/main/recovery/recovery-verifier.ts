@@ -49,11 +49,7 @@ export class RecoveryVerifier {
     if (earlier && current.value?.state === 'completed') return completed(current.value, earlier);
     if (current.value === null || !awaitsVerification(current.value)) return NOT_READY;
 
-    let recoveryCase = current.value;
-    if (!materialsReady(recoveryCase)) {
-      const continued = await client.continueRewrap(recoveryCase.caseId);
-      if (continued.ok) recoveryCase = continued.value;
-    }
+    const recoveryCase = await this.withMaterials(current.value, cardSn);
     const areas = await this.checkAreas(cardSn);
     if (areas === null) return NOT_READY;
     const findings: RecoveryFindings = {
@@ -63,6 +59,19 @@ export class RecoveryVerifier {
     this.lastCheck = { cardSn, findings };
     const shortfall = shortfallOf(findings);
     return shortfall ? { state: shortfall, ...findings } : this.report(recoveryCase, findings);
+  }
+
+  /** The service makes many keys ready in several goes: it is asked again for as long as that brings it further. */
+  private async withMaterials(open: RecoveryCase, cardSn: string): Promise<RecoveryCase> {
+    let reached = open;
+    while (!materialsReady(reached) && this.verifiedSerial() === cardSn) {
+      const continued = await this.deps.client.continueRewrap(open.caseId);
+      if (!continued.ok) break;
+      const before = reached.rewrap?.done ?? 0;
+      reached = continued.value;
+      if ((reached.rewrap?.done ?? 0) <= before) break;
+    }
+    return reached;
   }
 
   /** Null when the card went, or its PIN is due again, before the last area had its turn. */

@@ -157,6 +157,20 @@ describe('the verification', () => {
     expect(runtime.atoms.get('nav.section').get()).toBe('overview');
   });
 
+  it('says what a long verification waits for, as long as it does', async () => {
+    const verification = heldForAll<RecoveryVerifyResult>();
+    check({ kind: 'loading' }, { 'recovery.verify': verification.ask });
+    bridge.answer({
+      'recovery.entry': () => ({ state: 'verify', access: 'verified', materials: 'pending' }),
+    });
+    await press('datarecovery.verify.start');
+    await screen.findByText(lookup('datarecovery.verify.materials-pending'), {}, { timeout: 4000 });
+    bridge.answer(AWAITED);
+    const isGone = () =>
+      expect(screen.queryByText(lookup('datarecovery.verify.materials-pending'))).toBeNull();
+    await waitFor(isGone, { timeout: 4000 });
+  });
+
   it('leaves the PIN alone that is being typed when a verification ends that the card had left', async () => {
     const verification = heldForAll<RecoveryVerifyResult>();
     check({ kind: 'loading' }, { 'recovery.verify': verification.ask });

@@ -1,6 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { type AreaCheck, RECOVERY_AREAS, type RecoveryVerifyResult } from '#shared/recovery';
 import type { VaultStatus } from '#shared/vault';
 import {
@@ -18,6 +18,7 @@ import {
   WorkspaceModuleIcon,
 } from '../kit';
 import { formatRecordTime } from '../lib/format-date';
+import { useAnswer } from '../lib/use-answer';
 import { useBusy } from '../lib/use-busy';
 import { useNavigate } from '../navigation/nav-intent';
 import { Facts, MainAction, OtherAction, StepPage, WayBack } from '../onboard';
@@ -83,6 +84,9 @@ const RESULTS: Record<
   unknown: { title: 'datarecovery.verify.unknown', tone: 'warning', action: 'datarecovery.verify.check' },
 };
 
+/** An account with thousands of files takes a minute or so: the page looks this often what it waits for. */
+const LOOK_MS = 1000;
+
 /** With the replacement card and its PIN: can the data of each area be reached again? */
 export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPageProps) {
   const status = useRuntime().atoms.get('vault.status');
@@ -90,6 +94,7 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
   const navigate = useNavigate();
   const [result, setResult] = useState<VerificationResult | null>(null);
   const [running, during] = useBusy();
+  const awaitsMaterials = useAwaitsMaterials(running, api);
   const [reached, setReached] = useState<ResetPinPhase>('entry');
   const asksPin = vault.kind === 'pin-required';
   const newPinDue = asksPin && vault.newPinDue === true;
@@ -123,11 +128,25 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
     <Findings
       result={result}
       running={running}
+      awaitsMaterials={awaitsMaterials}
       onVerify={() => during(verify())}
       onExit={onExit}
       onEnterOverview={() => void navigate('overview').then(onExit)}
     />
   );
+}
+
+/** Whether a verification that takes its time waits for the service to make the keys ready. */
+function useAwaitsMaterials(running: boolean, api: RecoveryApi): boolean {
+  const [looks, setLooks] = useState(0);
+  if (!running && looks > 0) setLooks(0);
+  useEffect(() => {
+    if (!running) return;
+    const timer = setInterval(() => setLooks((count) => count + 1), LOOK_MS);
+    return () => clearInterval(timer);
+  }, [running]);
+  const entry = useAnswer(looks || null, () => api.entry());
+  return entry !== null && entry !== 'failed' && entry.state === 'verify' && entry.materials === 'pending';
 }
 
 /** As in the settings, the keyboard goes on with each step. */
@@ -195,6 +214,7 @@ function CardNeeded({ vault, footer }: CardNeededProps) {
 export function Findings({
   result,
   running,
+  awaitsMaterials = false,
   onVerify,
   onExit,
   onEnterOverview,
@@ -202,12 +222,14 @@ export function Findings({
   /** Of the last verification. */
   result: VerificationResult | null;
   running: boolean;
+  awaitsMaterials?: boolean;
   onVerify: () => void;
   onExit: () => void;
   onEnterOverview: () => void;
 }) {
   const outcome = result?.state ?? 'none';
   const completed = result?.state === 'completed';
+  const isPending = awaitsMaterials || (result?.materials === 'pending' && !completed);
   const { title, description, tone, action } = RESULTS[outcome];
   const areas = RECOVERY_AREAS.map((area) => {
     const state: AreaState = running ? 'checking' : (result?.areas[area] ?? 'pending');
@@ -249,8 +271,10 @@ export function Findings({
       <div className="cvl-step__text">
         {completed && <CaseRecord {...result.record} />}
         <Facts label={lookup('datarecovery.verify.title')} facts={areas} aria-live="polite" />
-        {result?.materials === 'pending' && !completed && (
-          <Alert severity="warning">{lookup('datarecovery.verify.materials-pending')}</Alert>
+        {isPending && (
+          <Alert severity={running ? 'info' : 'warning'}>
+            {lookup('datarecovery.verify.materials-pending')}
+          </Alert>
         )}
       </div>
     </StepPage>

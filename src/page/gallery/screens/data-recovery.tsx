@@ -48,12 +48,13 @@ function Applying({ at }: { at: DataRecoveryStep }) {
 
 const applying = (at: DataRecoveryStep): Scene => ({ Screen: () => <Applying at={at} /> });
 
-const found = (result: VerificationResult | null, running = false): Scene => ({
+const found = (result: VerificationResult | null, running = false, awaitsMaterials = false): Scene => ({
   Screen: () => (
     <OnboardShell>
       <Findings
         result={result}
         running={running}
+        awaitsMaterials={awaitsMaterials}
         onVerify={nothing}
         onExit={nothing}
         onEnterOverview={nothing}
@@ -77,6 +78,7 @@ export const section: Section = {
     'verify-pin': verifying({ kind: 'pin-required' }),
     'verify-new-pin': verifying({ kind: 'pin-required', newPinDue: true }),
     'verify-running': found(null, true),
+    'verify-awaits-keys': found(null, true, true),
     'verify-incomplete': found({
       state: 'incomplete',
       areas: { ...FOUND.areas, space: 'incomplete', cloud: 'unknown' },
