@@ -413,6 +413,90 @@ describe('an import', () => {
   });
 });
 
+describe('while a scanner reads the finished work file', () => {
+  const STREAM = { opId: 'cimp-12345678', name: 'b', fileName: 'b.bin', folderId: null, size: LONG.length };
+  const intakes = {
+    'an import': async () => importAs(await desk.pick('b.bin', LONG), 'b'),
+    'a replacement': async (assetId: string) =>
+      vault.replacer.replacePicked({ assetId, token: await desk.pick('b.bin', LONG) }),
+    'a stream': () =>
+      vault.assets.importStreamed(STREAM, (onChunk) => onChunk(LONG).then(() => ({ ok: true }))),
+  };
+
+  /** Windows neither moves nor deletes a file that another program has open. */
+  function scanner() {
+    const { rename, unlink } = windowsFiles;
+    const unlessHeld = (path: string, work: () => Promise<void>) =>
+      /\\(partial|staging)\\/.test(path) && windowsFiles.existsSync(path)
+        ? Promise.reject(heldError())
+        : work();
+    const tries = vi
+      .spyOn(windowsFiles, 'rename')
+      .mockImplementation((from, to) => unlessHeld(from, () => rename(from, to)));
+    const drops = vi
+      .spyOn(windowsFiles, 'unlink')
+      .mockImplementation((path) => unlessHeld(path, () => unlink(path)));
+    return {
+      hasCome: () => vi.waitFor(() => expect(tries).toHaveBeenCalled(), WAIT),
+      leaves: () => {
+        tries.mockRestore();
+        drops.mockRestore();
+      },
+    };
+  }
+
+  it.each(Object.entries(intakes))('%s waits, and nothing else does', async (_kind, take) => {
+    const [{ id }, old] = [await desk.add('a.txt'), await desk.add('old.bin')];
+    const { hasCome, leaves } = scanner();
+    const taken = take(old.id);
+    await hasCome();
+    expect([(await vault.previews.preview(id)).ok, await newFolder('A')]).toEqual([true, expect.anything()]);
+    leaves();
+    expect(await taken).toMatchObject({ state: 'completed' });
+  });
+
+  it.each<[string, () => unknown, string, number]>([
+    ['cancelled', () => desk.tasks.control(desk.jobs()[0]!.id, 'cancel'), 'cancelled', 0],
+    ['left as the client quits', () => desk.tasks.suspend(3000), 'paused', 1],
+    ['paused', () => desk.tasks.control(desk.jobs()[0]!.id, 'pause'), 'paused', 1],
+    ['left as the card is pulled', () => desk.setAccess(NO_CARD), 'needs-action', 1],
+  ])('an import can be %s', async (_how, stop, status, parts) => {
+    const { hasCome, leaves } = scanner();
+    const taken = intakes['an import']();
+    await hasCome();
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
+    await stop();
+    await taken.finally(() => vi.useRealTimers());
+    leaves();
+    await vi.waitFor(() => expect(desk.vaultFiles('partial')).toHaveLength(parts), WAIT);
+    expect(statuses()).toEqual([status]);
+  });
+
+  it.each<[string, () => { hasCome?: () => unknown; leaves(): void }]>([
+    ['its work file', scanner],
+    [
+      'the snapshot',
+      () => {
+        const held = vi.spyOn(windowsFiles, 'replaceFile').mockRejectedValue(heldError());
+        return { leaves: () => held.mockRestore() };
+      },
+    ],
+  ])('a job that has waited in vain for %s goes on from its last checkpoint', async (_what, hold) => {
+    const old = await desk.add('old.bin');
+    for (const take of [intakes['an import'], intakes['a replacement']]) {
+      const { hasCome, leaves } = hold();
+      const taken = take(old.id);
+      await hasCome?.();
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+      expect(await taken.finally(() => vi.useRealTimers())).toEqual(failed('io-failed'));
+      leaves();
+      const done: number[] = [];
+      desk.onProgress = (_id, bytes) => done.push(bytes);
+      expect([(await resume(desk.jobs().length - 1))?.status, done[0]]).toEqual(['completed', LONG.length]);
+    }
+  });
+});
+
 describe('a replacement', () => {
   const replace = async (assetId: string, name: string, bytes?: Uint8Array | string) =>
     vault.replacer.replacePicked({ assetId, token: await desk.pick(name, bytes) });

@@ -11,8 +11,8 @@ import {
 } from '#shared/vault-names';
 import { createGmFileWriter } from '../../gm/file-writer';
 import { type Refusal, refuse } from '../../results';
-import { unlinkIfExists } from '../../user-files/vault-fs';
-import type { StreamReader } from '../vault-assets-port';
+import { dropTemporary } from '../../user-files/temporaries';
+import type { StreamReader, TurnOptions } from '../vault-assets-port';
 import { type ContentBinding, digestOf, withContentContext } from './asset-content';
 import { assetNameTaken, defaultCategory, folderExists, labelsExist } from './queries';
 import { type AssetRecord, type ContentDigest, newId, OP_ID_RE } from './schema';
@@ -25,6 +25,7 @@ import {
   type EncryptOptions,
   encryptSource,
   type FileSource,
+  isReleased,
   type WriteRefusal,
   workFile,
   writeRefusalOf,
@@ -47,6 +48,7 @@ interface ImportRequest extends ImportTarget {
 export type ImportFileRequest = ImportRequest & FileSource;
 export type ImportStreamRequest = ImportRequest & { fileName: string; size: number };
 export type ImportResume = ContentResume;
+export type StreamOptions = TurnOptions & Pick<EncryptOptions<never>, 'onProgress'>;
 
 type TargetRefusal = NameProblem | 'folder-not-found' | 'label-not-found' | 'name-conflict';
 export type ImportRefusal = 'invalid-op' | TargetRefusal | WriteRefusal;
@@ -71,47 +73,76 @@ export function checkImportTarget(
   return { ok: true, name: check.name, ext };
 }
 
+/** New content in its work file. */
+interface Encrypted {
+  binding: ContentBinding;
+  digest: ContentDigest;
+  path: string;
+}
+
 /** A resumable run that fails keeps what it has encrypted, for its caller to go on with or discard. */
-export async function importFile(
+export function importFile(
   library: VaultLibrary,
   request: ImportFileRequest,
   options: EncryptOptions<ImportResume> = {},
 ): Promise<ImportResult> {
-  const fileName = windowsPath.basename(request.sourcePath);
-  const early = answerAtOnce(library, request, fileName);
-  if (early) return early;
-  const isResumable = options.onCheckpoint !== undefined;
-  const path = workFile(library.layout, request.opId, 'import', isResumable);
-  const assetId = options.resume?.assetId ?? newId('a');
-  const written = await encryptSource(library, request, { assetId, version: 1, path }, options);
-  if (written.ok) return commitImport(library, request, fileName, { ...written, path });
-  if (!isResumable || written.reason === 'too-large') await dropWorkFile(path);
-  return written;
+  return importOnceEncrypted(
+    library,
+    request,
+    windowsPath.basename(request.sourcePath),
+    options,
+    async () => {
+      const isResumable = options.onCheckpoint !== undefined;
+      const path = workFile(library.layout, request.opId, 'import', isResumable);
+      const assetId = options.resume?.assetId ?? newId('a');
+      const written = await encryptSource(library, request, { assetId, version: 1, path }, options);
+      if (written.ok) return { ...written, path };
+      if (!isResumable || written.reason === 'too-large') await dropWorkFile(path);
+      return written;
+    },
+  );
 }
 
 /** From plaintext that never touches the disk. `read` answers for the data: the declared size isn't compared. */
-export async function importStream(
+export function importStream(
   library: VaultLibrary,
   request: ImportStreamRequest,
   read: StreamReader,
-  { onProgress }: Pick<EncryptOptions<never>, 'onProgress'> = {},
+  options: StreamOptions = {},
 ): Promise<ImportResult> {
-  const early = answerAtOnce(library, request, request.fileName);
-  if (early) return early;
-  if (request.size > LIMITS.maxFileBytes) return refuse('too-large');
-  const assetId = newId('a');
-  const made = await contentKey(library, assetId);
-  if (!made.ok) return made;
-  const binding = { assetId, version: 1, key: made.key };
-  const path = workFile(library.layout, request.opId, 'import', false);
-  let digest: ContentDigest;
-  try {
-    digest = await writeStream(library, binding, path, read, onProgress);
-  } catch (error) {
-    const reason = writeRefusalOf(error);
-    return refuse(reason === 'io-failed' ? 'source-unreadable' : reason);
-  }
-  return commitImport(library, request, request.fileName, { binding, digest, path });
+  return importOnceEncrypted(library, request, request.fileName, options, async () => {
+    if (request.size > LIMITS.maxFileBytes) return refuse('too-large');
+    const assetId = newId('a');
+    const made = await contentKey(library, assetId);
+    if (!made.ok) return made;
+    const binding = { assetId, version: 1, key: made.key };
+    const path = workFile(library.layout, request.opId, 'import', false);
+    try {
+      return { binding, digest: await writeStream(library, binding, path, read, options.onProgress), path };
+    } catch (error) {
+      const reason = writeRefusalOf(error);
+      return refuse(reason === 'io-failed' ? 'source-unreadable' : reason);
+    }
+  });
+}
+
+/** Only `encrypt` has the card's turn. */
+async function importOnceEncrypted(
+  library: VaultLibrary,
+  request: ImportRequest,
+  fileName: string,
+  { inTurn = (work) => work(), shouldStop, onCheckpoint }: EncryptOptions<ImportResume>,
+  encrypt: () => Promise<Encrypted | Refusal<ImportRefusal>>,
+): Promise<ImportResult> {
+  const encrypted = await inTurn(async () => answerAtOnce(library, request, fileName) ?? encrypt());
+  if (!('path' in encrypted)) return encrypted;
+  const { path } = encrypted;
+  const result = (await isReleased(library, path, shouldStop))
+    ? await commitImport(library, request, fileName, encrypted)
+    : refuse('io-failed');
+  // A resumable run goes on from it.
+  if (!result.ok && !onCheckpoint) await dropTemporary(path);
+  return result;
 }
 
 /** Leaves no file when it fails. */
@@ -123,7 +154,7 @@ async function writeStream(
   onProgress?: (bytesDone: number) => void,
 ): Promise<ContentDigest> {
   await windowsFiles.mkdir(windowsPath.dirname(path));
-  await unlinkIfExists(path);
+  await dropTemporary(path);
   return withContentContext(library.ring, binding, async (cipher) => {
     const writer = await createGmFileWriter(cipher, path, {
       maxBytes: LIMITS.maxFileBytes,
@@ -166,7 +197,7 @@ function commitImport(
   library: VaultLibrary,
   request: ImportRequest,
   fileName: string,
-  { binding, digest, path }: { binding: ContentBinding; digest: ContentDigest; path: string },
+  { binding, digest, path }: Encrypted,
 ): Promise<ImportResult> {
   return library.serial(async () => {
     const { opId, folderId, categoryId, tagIds, provenance } = request;

@@ -3,8 +3,8 @@ import { windowsPath } from '@corvel/windows-files';
 import type { ProvenanceKind } from '#shared/vault';
 import { sameFormat } from '#shared/vault-format';
 import { splitFileName } from '#shared/vault-names';
-import { refuse } from '../../results';
-import { isSameStamp, stampOf } from '../../user-files/source-stamp';
+import { type Refusal, refuse } from '../../results';
+import { isSameStamp, type SourceStamp, stampOf } from '../../user-files/source-stamp';
 import { type ContentBinding, decryptContent, isSameContent } from './asset-content';
 import type { AssetResult } from './asset-edits';
 import { type AssetRecord, type ContentDigest, OP_ID_RE } from './schema';
@@ -16,6 +16,7 @@ import {
   type EncryptOptions,
   encryptSource,
   type FileSource,
+  isReleased,
   type WriteRefusal,
   workFile,
 } from './work-files';
@@ -38,13 +39,35 @@ export type ReplaceRefusal =
   | 'changed'
   | WriteRefusal;
 
-/** A run that fails keeps nothing, even a resumable one: only what a crash has left is gone on with. */
+/**
+ * A run that fails keeps nothing, even a resumable one: only what a crash has left, or another program has held to the
+ * end, is gone on with.
+ */
 export async function replaceContent(
   library: VaultLibrary,
   assetId: string,
   request: ReplaceRequest,
   options: EncryptOptions<ReplaceResume> = {},
 ): Promise<AssetResult<ReplaceRefusal>> {
+  const { inTurn = (work) => work(), shouldStop } = options;
+  const written = await inTurn(() => encryptReplacement(library, assetId, request, options));
+  if (!written.ok) return written;
+  const { path } = written;
+  if (!(await isReleased(library, path, shouldStop))) return refuse('io-failed');
+  // Reading back has taken as long as encrypting, and a scanner its time.
+  const stamp = await stampOf(request.sourcePath);
+  if (!stamp || !isSameStamp(stamp, written.stamp)) return giveUp(path, 'source-unreadable');
+  // Jobs that read the asset have their turn on the card too: none of them is in the way then.
+  return inTurn(() => library.serial(() => switchContent(library, request, written)));
+}
+
+/** Into a work file that is known to open. */
+async function encryptReplacement(
+  library: VaultLibrary,
+  assetId: string,
+  request: ReplaceRequest,
+  options: EncryptOptions<ReplaceResume>,
+): Promise<({ ok: true; stamp: SourceStamp } & Written) | Refusal<ReplaceRefusal>> {
   if (!OP_ID_RE.test(request.opId)) return refuse('invalid-op');
   const asset = library.asset(assetId);
   if (!asset) return refuse('not-found');
@@ -67,10 +90,7 @@ export async function replaceContent(
   );
   if (!written.ok) return giveUp(path, written.reason);
   if (!(await readsBack(library, written, path, onProgress))) return giveUp(path, 'io-failed');
-  // Reading back has taken as long as encrypting.
-  const stamp = await stampOf(request.sourcePath);
-  if (!stamp || !isSameStamp(stamp, written.stamp)) return giveUp(path, 'source-unreadable');
-  return library.serial(() => switchContent(library, request, written, path));
+  return { ...written, path };
 }
 
 /** Whether the asset's content is newer than that version. */
@@ -87,12 +107,13 @@ export function checkReplace(
 interface Written {
   binding: ContentBinding;
   digest: ContentDigest;
+  path: string;
 }
 
 /** The old content is given up only for one that is known to open. The caller may still stop it, from `onProgress`. */
 async function readsBack(
   library: VaultLibrary,
-  { binding, digest }: Written,
+  { binding, digest }: Omit<Written, 'path'>,
   path: string,
   onProgress?: (bytesDone: number) => void,
 ): Promise<boolean> {
@@ -110,8 +131,7 @@ async function readsBack(
 async function switchContent(
   library: VaultLibrary,
   { provenance }: ReplaceRequest,
-  { binding: { assetId, version, key }, digest }: Written,
-  path: string,
+  { binding: { assetId, version, key }, digest, path }: Written,
 ): Promise<AssetResult<ReplaceRefusal>> {
   const before = library.asset(assetId);
   if (!before) return giveUp(path, 'not-found');
