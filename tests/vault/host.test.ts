@@ -423,24 +423,28 @@ describe('while a scanner reads the finished work file', () => {
       vault.assets.importStreamed(STREAM, (onChunk) => onChunk(LONG).then(() => ({ ok: true }))),
   };
 
-  /** Windows neither moves nor deletes a file that another program has open. */
+  /** Windows neither moves nor deletes a file that another program reads, and opens it for no writer. */
   function scanner() {
-    const { rename, unlink } = windowsFiles;
-    const unlessHeld = (path: string, work: () => Promise<void>) =>
+    const { open, rename, unlink } = windowsFiles;
+    const unlessHeld = <T>(path: string, work: () => Promise<T>) =>
       /\\(partial|staging)\\/.test(path) && windowsFiles.existsSync(path)
         ? Promise.reject(heldError())
         : work();
-    const tries = vi
-      .spyOn(windowsFiles, 'rename')
-      .mockImplementation((from, to) => unlessHeld(from, () => rename(from, to)));
-    const drops = vi
-      .spyOn(windowsFiles, 'unlink')
-      .mockImplementation((path) => unlessHeld(path, () => unlink(path)));
+    const spies = [
+      vi
+        .spyOn(windowsFiles, 'rename')
+        .mockImplementation((from, to) => unlessHeld(from, () => rename(from, to))),
+      vi.spyOn(windowsFiles, 'unlink').mockImplementation((path) => unlessHeld(path, () => unlink(path))),
+      vi
+        .spyOn(windowsFiles, 'open')
+        .mockImplementation((path, flags) =>
+          flags === 'r' ? open(path, flags) : unlessHeld(path, () => open(path, flags)),
+        ),
+    ] as const;
     return {
-      hasCome: () => vi.waitFor(() => expect(tries).toHaveBeenCalled(), WAIT),
+      hasCome: () => vi.waitFor(() => expect(spies[0]).toHaveBeenCalled(), WAIT),
       leaves: () => {
-        tries.mockRestore();
-        drops.mockRestore();
+        for (const spy of spies) spy.mockRestore();
       },
     };
   }
@@ -470,6 +474,19 @@ describe('while a scanner reads the finished work file', () => {
     leaves();
     await vi.waitFor(() => expect(desk.vaultFiles('partial')).toHaveLength(parts), WAIT);
     expect(statuses()).toEqual([status]);
+  });
+
+  it.each(['an import', 'a replacement'] as const)('%s can be paused and resumed', async (kind) => {
+    const { id } = await desk.add('old.bin');
+    const { hasCome, leaves } = scanner();
+    const taken = intakes[kind](id);
+    await hasCome();
+    await desk.tasks.control(desk.jobs()[0]!.id, 'pause');
+    await taken;
+    const resumed = resume();
+    await pause(300);
+    leaves();
+    expect((await resumed)?.status).toBe('completed');
   });
 
   it.each<[string, () => { hasCome?: () => unknown; leaves(): void }]>([

@@ -78,14 +78,17 @@ async function claimAndRename(
 
 /**
  * Waits for a scanner that reads a fresh file: Windows refuses to rename one that is open, even to its own name. That can
- * take minutes, so nothing may wait for it. It fails as soon as `shouldStop` then says yes, and leaves the file alone.
+ * take minutes, so nothing may wait for it. It fails as soon as `shouldStop` then says yes, and leaves the file alone. One
+ * that isn't there is free.
  */
 export async function onceReleased(
   path: string,
   shouldStop: () => boolean,
   { rename, stat }: Pick<PlacingFiles, 'rename' | 'stat'> = windowsFiles,
 ): Promise<void> {
-  const longestMs = LONGEST_HOLD_MS + longestScanMs((await stat(path)).size);
+  const stats = await ifExists(stat(path), null);
+  if (!stats) return;
+  const longestMs = LONGEST_HOLD_MS + longestScanMs(stats.size);
   for (const deadlineMs = Date.now() + longestMs; ; await pause(100)) {
     try {
       return await rename(path, path);

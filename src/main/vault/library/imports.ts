@@ -73,11 +73,10 @@ export function checkImportTarget(
   return { ok: true, name: check.name, ext };
 }
 
-/** New content in its work file. */
 interface Encrypted {
+  ok: true;
   binding: ContentBinding;
   digest: ContentDigest;
-  path: string;
 }
 
 /** A resumable run that fails keeps what it has encrypted, for its caller to go on with or discard. */
@@ -86,21 +85,13 @@ export function importFile(
   request: ImportFileRequest,
   options: EncryptOptions<ImportResume> = {},
 ): Promise<ImportResult> {
-  return importOnceEncrypted(
-    library,
-    request,
-    windowsPath.basename(request.sourcePath),
-    options,
-    async () => {
-      const isResumable = options.onCheckpoint !== undefined;
-      const path = workFile(library.layout, request.opId, 'import', isResumable);
-      const assetId = options.resume?.assetId ?? newId('a');
-      const written = await encryptSource(library, request, { assetId, version: 1, path }, options);
-      if (written.ok) return { ...written, path };
-      if (!isResumable || written.reason === 'too-large') await dropWorkFile(path);
-      return written;
-    },
-  );
+  const fileName = windowsPath.basename(request.sourcePath);
+  return importOnceEncrypted(library, request, fileName, options, async (path) => {
+    const assetId = options.resume?.assetId ?? newId('a');
+    const written = await encryptSource(library, request, { assetId, version: 1, path }, options);
+    if (!written.ok && (!options.onCheckpoint || written.reason === 'too-large')) await dropWorkFile(path);
+    return written;
+  });
 }
 
 /** From plaintext that never touches the disk. `read` answers for the data: the declared size isn't compared. */
@@ -110,15 +101,18 @@ export function importStream(
   read: StreamReader,
   options: StreamOptions = {},
 ): Promise<ImportResult> {
-  return importOnceEncrypted(library, request, request.fileName, options, async () => {
+  return importOnceEncrypted(library, request, request.fileName, options, async (path) => {
     if (request.size > LIMITS.maxFileBytes) return refuse('too-large');
     const assetId = newId('a');
     const made = await contentKey(library, assetId);
     if (!made.ok) return made;
     const binding = { assetId, version: 1, key: made.key };
-    const path = workFile(library.layout, request.opId, 'import', false);
     try {
-      return { binding, digest: await writeStream(library, binding, path, read, options.onProgress), path };
+      return {
+        ok: true,
+        binding,
+        digest: await writeStream(library, binding, path, read, options.onProgress),
+      };
     } catch (error) {
       const reason = writeRefusalOf(error);
       return refuse(reason === 'io-failed' ? 'source-unreadable' : reason);
@@ -126,19 +120,22 @@ export function importStream(
   });
 }
 
-/** Only `encrypt` has the card's turn. */
+/** Only `encrypt` has the card's turn. It gets the path of the work file, where an earlier run may have left a part. */
 async function importOnceEncrypted(
   library: VaultLibrary,
   request: ImportRequest,
   fileName: string,
   { inTurn = (work) => work(), shouldStop, onCheckpoint }: EncryptOptions<ImportResume>,
-  encrypt: () => Promise<Encrypted | Refusal<ImportRefusal>>,
+  encrypt: (path: string) => Promise<Encrypted | Refusal<ImportRefusal>>,
 ): Promise<ImportResult> {
-  const encrypted = await inTurn(async () => answerAtOnce(library, request, fileName) ?? encrypt());
-  if (!('path' in encrypted)) return encrypted;
-  const { path } = encrypted;
-  const result = (await isReleased(library, path, shouldStop))
-    ? await commitImport(library, request, fileName, encrypted)
+  if (!OP_ID_RE.test(request.opId)) return refuse('invalid-op');
+  const path = workFile(library.layout, request.opId, 'import', onCheckpoint !== undefined);
+  const isFree = () => isReleased(library, path, shouldStop);
+  if (!(await isFree())) return refuse('io-failed');
+  const encrypted = await inTurn(async () => answerAtOnce(library, request, fileName) ?? encrypt(path));
+  if (!encrypted.ok || 'asset' in encrypted) return encrypted;
+  const result = (await isFree())
+    ? await commitImport(library, request, fileName, encrypted, path)
     : refuse('io-failed');
   // A resumable run goes on from it.
   if (!result.ok && !onCheckpoint) await dropTemporary(path);
@@ -186,7 +183,6 @@ async function writeStream(
 
 /** null while there is work to do. */
 function answerAtOnce(library: VaultLibrary, request: ImportRequest, fileName: string): ImportResult | null {
-  if (!OP_ID_RE.test(request.opId)) return refuse('invalid-op');
   const asset = library.catalog.assetOfOp(request.opId);
   if (asset) return { ok: true, asset, alreadyImported: true };
   const target = checkImportTarget(library, fileName, request);
@@ -197,7 +193,8 @@ function commitImport(
   library: VaultLibrary,
   request: ImportRequest,
   fileName: string,
-  { binding, digest, path }: Encrypted,
+  { binding, digest }: Encrypted,
+  path: string,
 ): Promise<ImportResult> {
   return library.serial(async () => {
     const { opId, folderId, categoryId, tagIds, provenance } = request;

@@ -49,16 +49,19 @@ export async function replaceContent(
   request: ReplaceRequest,
   options: EncryptOptions<ReplaceResume> = {},
 ): Promise<AssetResult<ReplaceRefusal>> {
-  const { inTurn = (work) => work(), shouldStop } = options;
-  const written = await inTurn(() => encryptReplacement(library, assetId, request, options));
+  if (!OP_ID_RE.test(request.opId)) return refuse('invalid-op');
+  const { inTurn = (work) => work(), shouldStop, onCheckpoint } = options;
+  const path = workFile(library.layout, request.opId, 'replace', onCheckpoint !== undefined);
+  const isFree = () => isReleased(library, path, shouldStop);
+  if (!(await isFree())) return refuse('io-failed');
+  const written = await inTurn(() => encryptReplacement(library, assetId, request, path, options));
   if (!written.ok) return written;
-  const { path } = written;
-  if (!(await isReleased(library, path, shouldStop))) return refuse('io-failed');
+  if (!(await isFree())) return refuse('io-failed');
   // Reading back has taken as long as encrypting, and a scanner its time.
   const stamp = await stampOf(request.sourcePath);
   if (!stamp || !isSameStamp(stamp, written.stamp)) return giveUp(path, 'source-unreadable');
   // Jobs that read the asset have their turn on the card too: none of them is in the way then.
-  return inTurn(() => library.serial(() => switchContent(library, request, written)));
+  return inTurn(() => library.serial(() => switchContent(library, request, written, path)));
 }
 
 /** Into a work file that is known to open. */
@@ -66,9 +69,9 @@ async function encryptReplacement(
   library: VaultLibrary,
   assetId: string,
   request: ReplaceRequest,
+  path: string,
   options: EncryptOptions<ReplaceResume>,
 ): Promise<({ ok: true; stamp: SourceStamp } & Written) | Refusal<ReplaceRefusal>> {
-  if (!OP_ID_RE.test(request.opId)) return refuse('invalid-op');
   const asset = library.asset(assetId);
   if (!asset) return refuse('not-found');
   const { ext } = splitFileName(windowsPath.basename(request.sourcePath));
@@ -77,7 +80,6 @@ async function encryptReplacement(
 
   const { onCheckpoint, onProgress, resume } = options;
   const fromVersion = asset.content.version;
-  const path = workFile(library.layout, request.opId, 'replace', onCheckpoint !== undefined);
   const written = await encryptSource(
     library,
     request,
@@ -90,7 +92,7 @@ async function encryptReplacement(
   );
   if (!written.ok) return giveUp(path, written.reason);
   if (!(await readsBack(library, written, path, onProgress))) return giveUp(path, 'io-failed');
-  return { ...written, path };
+  return written;
 }
 
 /** Whether the asset's content is newer than that version. */
@@ -107,13 +109,12 @@ export function checkReplace(
 interface Written {
   binding: ContentBinding;
   digest: ContentDigest;
-  path: string;
 }
 
 /** The old content is given up only for one that is known to open. The caller may still stop it, from `onProgress`. */
 async function readsBack(
   library: VaultLibrary,
-  { binding, digest }: Omit<Written, 'path'>,
+  { binding, digest }: Written,
   path: string,
   onProgress?: (bytesDone: number) => void,
 ): Promise<boolean> {
@@ -131,7 +132,8 @@ async function readsBack(
 async function switchContent(
   library: VaultLibrary,
   { provenance }: ReplaceRequest,
-  { binding: { assetId, version, key }, digest, path }: Written,
+  { binding: { assetId, version, key }, digest }: Written,
+  path: string,
 ): Promise<AssetResult<ReplaceRefusal>> {
   const before = library.asset(assetId);
   if (!before) return giveUp(path, 'not-found');
