@@ -22,6 +22,7 @@ import { IMPORT_HEADROOM, IMPORT_META_ALLOWANCE } from '../../src/main/vault/adm
 import { createLabel } from '../../src/main/vault/library/labels';
 import type { OnChunk } from '../../src/main/vault/vault-assets-port';
 import type { ClientVault } from '../../src/main/vault/wiring';
+import { heldError, startScanner } from '../client/scanner';
 import { type Encryption, startEncryption } from '../crypto/encryption';
 import { barrier, filesIn, sm3Of } from './shelf';
 import { NO_CARD, VaultDesk, VERIFIED } from './vault-desk';
@@ -52,9 +53,6 @@ const refused = (reason: string) => ({ ok: false, reason });
 const statuses = () => desk.jobs().map(({ status }) => status);
 const importAs = (token: string, name: string, folderId: string | null = null) =>
   vault.importer.importPicked({ token, name, folderId });
-
-/** What Windows answers about a file that another program holds. */
-const heldError = () => Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' });
 
 /** The end of the job is never recorded, as when the card is pulled. */
 async function withEndUnrecorded(work: () => Promise<unknown>): Promise<void> {
@@ -423,37 +421,13 @@ describe('while a scanner reads the finished work file', () => {
       vault.assets.importStreamed(STREAM, (onChunk) => onChunk(LONG).then(() => ({ ok: true }))),
   };
 
-  /** Windows neither moves nor deletes a file that another program reads, and opens it for no writer. */
-  function scanner() {
-    const { open, rename, unlink } = windowsFiles;
-    const unlessHeld = <T>(path: string, work: () => Promise<T>) =>
-      /\\(partial|staging)\\/.test(path) && windowsFiles.existsSync(path)
-        ? Promise.reject(heldError())
-        : work();
-    const spies = [
-      vi
-        .spyOn(windowsFiles, 'rename')
-        .mockImplementation((from, to) => unlessHeld(from, () => rename(from, to))),
-      vi.spyOn(windowsFiles, 'unlink').mockImplementation((path) => unlessHeld(path, () => unlink(path))),
-      vi
-        .spyOn(windowsFiles, 'open')
-        .mockImplementation((path, flags) =>
-          flags === 'r' ? open(path, flags) : unlessHeld(path, () => open(path, flags)),
-        ),
-    ] as const;
-    return {
-      hasCome: () => vi.waitFor(() => expect(spies[0]).toHaveBeenCalled(), WAIT),
-      leaves: () => {
-        for (const spy of spies) spy.mockRestore();
-      },
-    };
-  }
+  const scanner = () => startScanner(/\\(partial|staging)\\/);
 
   it.each(Object.entries(intakes))('%s waits, and nothing else does', async (_kind, take) => {
     const [{ id }, old] = [await desk.add('a.txt'), await desk.add('old.bin')];
-    const { hasCome, leaves } = scanner();
+    const { inTheWay, leaves } = scanner();
     const taken = take(old.id);
-    await hasCome();
+    await inTheWay();
     expect([(await vault.previews.preview(id)).ok, await newFolder('A')]).toEqual([true, expect.anything()]);
     leaves();
     expect(await taken).toMatchObject({ state: 'completed' });
@@ -465,9 +439,9 @@ describe('while a scanner reads the finished work file', () => {
     ['paused', () => desk.tasks.control(desk.jobs()[0]!.id, 'pause'), 'paused', 1],
     ['left as the card is pulled', () => desk.setAccess(NO_CARD), 'needs-action', 1],
   ])('an import can be %s', async (_how, stop, status, parts) => {
-    const { hasCome, leaves } = scanner();
+    const { inTheWay, leaves } = scanner();
     const taken = intakes['an import']();
-    await hasCome();
+    await inTheWay();
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
     await stop();
     await taken.finally(() => vi.useRealTimers());
@@ -478,9 +452,9 @@ describe('while a scanner reads the finished work file', () => {
 
   it.each(['an import', 'a replacement'] as const)('%s can be paused and resumed', async (kind) => {
     const { id } = await desk.add('old.bin');
-    const { hasCome, leaves } = scanner();
+    const { inTheWay, leaves } = scanner();
     const taken = intakes[kind](id);
-    await hasCome();
+    await inTheWay();
     await desk.tasks.control(desk.jobs()[0]!.id, 'pause');
     await taken;
     const resumed = resume();
@@ -489,7 +463,7 @@ describe('while a scanner reads the finished work file', () => {
     expect((await resumed)?.status).toBe('completed');
   });
 
-  it.each<[string, () => { hasCome?: () => unknown; leaves(): void }]>([
+  it.each<[string, () => { inTheWay?: () => unknown; leaves(): void }]>([
     ['its work file', scanner],
     [
       'the snapshot',
@@ -501,9 +475,9 @@ describe('while a scanner reads the finished work file', () => {
   ])('a job that has waited in vain for %s goes on from its last checkpoint', async (_what, hold) => {
     const old = await desk.add('old.bin');
     for (const take of [intakes['an import'], intakes['a replacement']]) {
-      const { hasCome, leaves } = hold();
+      const { inTheWay, leaves } = hold();
       const taken = take(old.id);
-      await hasCome?.();
+      await inTheWay?.();
       vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
       expect(await taken.finally(() => vi.useRealTimers())).toEqual(failed('io-failed'));
       leaves();
