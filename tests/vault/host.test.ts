@@ -442,9 +442,8 @@ describe('while a scanner reads the finished work file', () => {
     const { inTheWay, leaves } = scanner();
     const taken = intakes['an import']();
     await inTheWay();
-    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
     await stop();
-    await taken.finally(() => vi.useRealTimers());
+    await taken;
     leaves();
     await vi.waitFor(() => expect(desk.vaultFiles('partial')).toHaveLength(parts), WAIT);
     expect(statuses()).toEqual([status]);

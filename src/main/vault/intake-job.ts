@@ -1,5 +1,4 @@
 /** What the jobs of an import and a replacement have in common: one picked file, encrypted into the vault. */
-import { log } from '@corvel/log';
 import type { TaskKind, TaskView } from '#shared/tasks';
 import type { Refusal } from '../results';
 import type { TaskCenter, TaskContext, TaskOutcome, TaskReason, TaskWork } from '../task/task-executor';
@@ -78,9 +77,7 @@ export function intakeWork<Intent extends IntakeIntent, Resume>(
   intake: Intake<Intent, Resume>,
 ): TaskWork<Intent, { resume: Resume }> {
   const discard = ({ intent }: IntakeContext<Intent, Resume>) =>
-    discardPartial(deps.layoutOf(intent.serial), intent.opId).catch((error) =>
-      log.warn('[vault] partial file not deleted', error),
-    );
+    discardPartial(deps.layoutOf(intent.serial), intent.opId);
   return {
     run: async (context) => {
       const outcome = await run(deps, intake, context);

@@ -8,7 +8,7 @@ import { type Refusal, refuse } from '../../results';
 import { errorCode, ifExists, isHeldBack } from '../../user-files/file-errors';
 import { isSameStamp, type SourceStamp, stampOf } from '../../user-files/source-stamp';
 import { dropTemporary } from '../../user-files/temporaries';
-import { onceReleased, unlinkIfExists } from '../../user-files/vault-fs';
+import { exists, onceReleased, unlinkIfExists } from '../../user-files/vault-fs';
 import type { TurnOptions } from '../vault-assets-port';
 import { type ContentBinding, digestOf, newAssetKey, withContentContext } from './asset-content';
 import { contentFile } from './content-files';
@@ -143,8 +143,8 @@ export async function encryptSource(
 }
 
 /**
- * Whether no other program holds the finished work file any more. Scanners read a large one for a while, so this waits
- * outside every queue; the file stays either way.
+ * Whether no other program holds the work file any more. Scanners read a large one for a while, so this waits outside
+ * every queue; the file stays either way.
  */
 export async function isReleased(
   library: VaultLibrary,
@@ -155,7 +155,7 @@ export async function isReleased(
     await onceReleased(path, () => library.isClosed || shouldStop());
     return true;
   } catch (error) {
-    log.warn('[vault] a finished work file is held', error);
+    log.warn('[vault] a work file is held', error);
     return false;
   }
 }
@@ -182,7 +182,8 @@ export async function commitContent(
   } catch (error) {
     log.warn('[vault] content not committed', error);
     if (isHeldBack(error)) {
-      if (isPlaced) await windowsFiles.rename(place, path).catch(() => dropWorkFile(place));
+      const hasMoved = !(await exists(path).catch(() => true));
+      if (hasMoved) await windowsFiles.rename(place, path).catch(() => dropWorkFile(place));
     } else {
       await dropWorkFile(path);
       await dropWorkFile(place);
