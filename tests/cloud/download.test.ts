@@ -6,6 +6,7 @@ import { MIB } from '#shared/storage-sizes';
 import type { TaskAction, TaskStage } from '#shared/tasks';
 import type { TaskRecord } from '../../src/main/task/task-record';
 import { partFileOf } from '../../src/main/transfer/decrypt-download';
+import { startScanner } from '../client/scanner';
 import { WAIT } from './cloud-user';
 import { type Cloud, startCloud } from './start-cloud';
 
@@ -122,6 +123,17 @@ describe('a retrieve', () => {
     expect([beside(target), cloud.temporaries().length]).toEqual([[], action === 'pause' ? 1 : 0]);
     if (action === 'cancel') return;
     expect([await resume(id), holdsFile(target), ranges().length]).toEqual(['completed', true, 7]);
+  });
+
+  it('that was paused goes on once a scanner has left its download', async () => {
+    cloud.onProgress('downloading', MIB, (id) => cloud.tasks.control(id, 'pause'));
+    const id = await cloud.startRetrieve(file.id, cloud.newPath('copy.pdf'));
+    await cloud.outcome(id);
+    const { inTheWay, leaves } = startScanner(/\\cloud-down-/);
+    const resumed = resume(id);
+    await Promise.race([inTheWay(), resumed]);
+    leaves();
+    expect(await resumed).toBe('completed');
   });
 
   it.each<[string, string, () => unknown]>([

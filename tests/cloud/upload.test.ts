@@ -6,6 +6,7 @@ import { MIB } from '#shared/storage-sizes';
 import type { TaskAction, TaskStage } from '#shared/tasks';
 import { cipherSizeOf } from '../../src/main/gm/object-format';
 import { driveOf } from '../../src/main/user-files/import-source';
+import { startScanner } from '../client/scanner';
 import { taskIdOf, WAIT } from './cloud-user';
 import { type Cloud, startCloud } from './start-cloud';
 
@@ -233,6 +234,19 @@ it.each<[TaskStage, number, TaskAction, string]>([
   expect([partNumbers(parts()), keys().length]).toEqual([[1, 2, 3, 4, 5, 6, 7], 1]);
   // Six batches and the tail; a body and a tail each for the name and its tag.
   expect(cloud.encryption.calls('QCRDGmXtsUnits') - sealings).toBe(7 + 4);
+  await expectStored(bytes);
+});
+
+it('goes on after a pause once a scanner has left its sealed copy', async () => {
+  const { path, bytes } = cloud.newFile(3 * MIB);
+  cloud.onProgress('encrypting', 2 * MIB, (id) => cloud.tasks.control(id, 'pause'));
+  const id = await upload(path);
+  await cloud.outcome(id);
+  const { inTheWay, leaves } = startScanner(/\\cloud-up-/);
+  const resumed = resume(id);
+  await Promise.race([inTheWay(), resumed]);
+  leaves();
+  expect(await resumed).toBe('completed');
   await expectStored(bytes);
 });
 

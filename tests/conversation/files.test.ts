@@ -15,6 +15,7 @@ import { MessageStore } from '../../src/main/conversation/message-store';
 import { GmKeyError } from '../../src/main/gm/key-error';
 import { driveOf } from '../../src/main/user-files/import-source';
 import { eventually } from '../client/eventually';
+import { startScanner } from '../client/scanner';
 import type { Server } from '../client/server';
 import { withPair } from './pair';
 import { type Person, watchRequests } from './people';
@@ -290,6 +291,18 @@ describe('saving', () => {
     expect([await wu.press('resume'), beside(path)]).toEqual(['paused paused-decrypting', []]);
     expect(await wu.press('resume')).toBe('completed');
     expect([gets(), bytesAt(path).equals(bytes)]).toEqual([[0, 1, 2], true]);
+  });
+
+  it('goes on after a pause once a scanner has left the download', async () => {
+    await receive();
+    wu.onProgress('downloading', MIB, pressing(wu, 'pause'));
+    await wu.save(id, 1, wu.newPath());
+    const [part] = wu.temporaries();
+    const { inTheWay, leaves } = startScanner(new RegExp(part!));
+    const resumed = wu.press('resume');
+    await Promise.race([inTheWay(), resumed]);
+    leaves();
+    expect(await resumed).toBe('completed');
   });
 
   it("doesn't call a file gone over a gateway's 404", async () => {

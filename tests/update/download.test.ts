@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { toWindows } from '@corvel/windows-files';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { toWindows, windowsFiles } from '@corvel/windows-files';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type DownloadRequest, downloadResumable } from '../../src/main/update/update-downloader';
 import { type DownloadMishap, type InstallerServer, serveInstaller } from './installer-server';
 
@@ -49,6 +49,13 @@ it('goes on where the connection broke off', async () => {
   const told: number[] = [];
   await download({ onProgress: ({ downloadedBytes }) => told.push(downloadedBytes) });
   expect([server.ranges, told.at(-1)]).toEqual([[undefined, `bytes=${kept}-`], INSTALLER.length]);
+  expectInstaller();
+});
+
+it('waits for a scanner that reads the fresh installer', async () => {
+  const held = Object.assign(new Error('held'), { code: 'EBUSY' });
+  const rename = vi.spyOn(windowsFiles, 'rename').mockRejectedValueOnce(held).mockRejectedValueOnce(held);
+  await download().finally(() => rename.mockRestore());
   expectInstaller();
 });
 

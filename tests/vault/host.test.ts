@@ -22,6 +22,7 @@ import { IMPORT_HEADROOM, IMPORT_META_ALLOWANCE } from '../../src/main/vault/adm
 import { createLabel } from '../../src/main/vault/library/labels';
 import type { OnChunk } from '../../src/main/vault/vault-assets-port';
 import type { ClientVault } from '../../src/main/vault/wiring';
+import { heldError, startScanner } from '../client/scanner';
 import { type Encryption, startEncryption } from '../crypto/encryption';
 import { barrier, filesIn, sm3Of } from './shelf';
 import { NO_CARD, VaultDesk, VERIFIED } from './vault-desk';
@@ -52,9 +53,6 @@ const refused = (reason: string) => ({ ok: false, reason });
 const statuses = () => desk.jobs().map(({ status }) => status);
 const importAs = (token: string, name: string, folderId: string | null = null) =>
   vault.importer.importPicked({ token, name, folderId });
-
-/** What Windows answers about a file that another program holds. */
-const heldError = () => Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' });
 
 /** The end of the job is never recorded, as when the card is pulled. */
 async function withEndUnrecorded(work: () => Promise<unknown>): Promise<void> {
@@ -410,6 +408,82 @@ describe('an import', () => {
     desk.onProgress = (_id, bytes) => done.push(bytes);
     expect(await resume()).toMatchObject({ status: 'completed' });
     expect(done[0]).toBe(3 * MIB);
+  });
+});
+
+describe('while a scanner reads the finished work file', () => {
+  const STREAM = { opId: 'cimp-12345678', name: 'b', fileName: 'b.bin', folderId: null, size: LONG.length };
+  const intakes = {
+    'an import': async () => importAs(await desk.pick('b.bin', LONG), 'b'),
+    'a replacement': async (assetId: string) =>
+      vault.replacer.replacePicked({ assetId, token: await desk.pick('b.bin', LONG) }),
+    'a stream': () =>
+      vault.assets.importStreamed(STREAM, (onChunk) => onChunk(LONG).then(() => ({ ok: true }))),
+  };
+
+  const scanner = () => startScanner(/\\(partial|staging)\\/);
+
+  it.each(Object.entries(intakes))('%s waits, and nothing else does', async (_kind, take) => {
+    const [{ id }, old] = [await desk.add('a.txt'), await desk.add('old.bin')];
+    const { inTheWay, leaves } = scanner();
+    const taken = take(old.id);
+    await inTheWay();
+    expect([(await vault.previews.preview(id)).ok, await newFolder('A')]).toEqual([true, expect.anything()]);
+    leaves();
+    expect(await taken).toMatchObject({ state: 'completed' });
+  });
+
+  it.each<[string, () => unknown, string, number]>([
+    ['cancelled', () => desk.tasks.control(desk.jobs()[0]!.id, 'cancel'), 'cancelled', 0],
+    ['left as the client quits', () => desk.tasks.suspend(3000), 'paused', 1],
+    ['paused', () => desk.tasks.control(desk.jobs()[0]!.id, 'pause'), 'paused', 1],
+    ['left as the card is pulled', () => desk.setAccess(NO_CARD), 'needs-action', 1],
+  ])('an import can be %s', async (_how, stop, status, parts) => {
+    const { inTheWay, leaves } = scanner();
+    const taken = intakes['an import']();
+    await inTheWay();
+    await stop();
+    await taken;
+    leaves();
+    await vi.waitFor(() => expect(desk.vaultFiles('partial')).toHaveLength(parts), WAIT);
+    expect(statuses()).toEqual([status]);
+  });
+
+  it.each(['an import', 'a replacement'] as const)('%s can be paused and resumed', async (kind) => {
+    const { id } = await desk.add('old.bin');
+    const { inTheWay, leaves } = scanner();
+    const taken = intakes[kind](id);
+    await inTheWay();
+    await desk.tasks.control(desk.jobs()[0]!.id, 'pause');
+    await taken;
+    const resumed = resume();
+    await pause(300);
+    leaves();
+    expect((await resumed)?.status).toBe('completed');
+  });
+
+  it.each<[string, () => { inTheWay?: () => unknown; leaves(): void }]>([
+    ['its work file', scanner],
+    [
+      'the snapshot',
+      () => {
+        const held = vi.spyOn(windowsFiles, 'replaceFile').mockRejectedValue(heldError());
+        return { leaves: () => held.mockRestore() };
+      },
+    ],
+  ])('a job that has waited in vain for %s goes on from its last checkpoint', async (_what, hold) => {
+    const old = await desk.add('old.bin');
+    for (const take of [intakes['an import'], intakes['a replacement']]) {
+      const { inTheWay, leaves } = hold();
+      const taken = take(old.id);
+      await inTheWay?.();
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+      expect(await taken.finally(() => vi.useRealTimers())).toEqual(failed('io-failed'));
+      leaves();
+      const done: number[] = [];
+      desk.onProgress = (_id, bytes) => done.push(bytes);
+      expect([(await resume(desk.jobs().length - 1))?.status, done[0]]).toEqual(['completed', LONG.length]);
+    }
   });
 });
 

@@ -64,15 +64,17 @@ async function replaceFile(native: string, write: Write): Promise<void> {
   const name = `.w-${randomBytes(6).toString('hex')}.tmp`;
   const temporary = join(dirname(native), name);
   beingWritten.add(name);
+  let bytes = 0;
   try {
     const file = await fs.open(temporary, 'wx');
     try {
       await write(file);
       await file.sync();
+      bytes = (await file.stat()).size;
     } finally {
       await file.close();
     }
-    await onceFree(() => fs.rename(temporary, native));
+    await onceFree(() => fs.rename(temporary, native), bytes);
   } catch (error) {
     await fs.rm(temporary, { force: true }).catch(() => undefined);
     throw error;

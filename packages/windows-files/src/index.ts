@@ -13,7 +13,7 @@ export {
   unmapDrive,
 } from './mapping';
 export { bareFileName, shortFileName } from './names';
-export { onceFree, onceFreeSync } from './once-free';
+export { longestScanMs, onceFree, onceFreeSync } from './once-free';
 export { readExactly, writeFully } from './positional';
 export { type SmallFiles, smallFiles } from './small-files';
 export { type WindowsTool, windowsTool } from './tools';

@@ -19,6 +19,14 @@ it.each([
 ] as const)('on %s, %s for %i times ends as %s', async (platform, code, times, outcome) => {
   const now = failing(code, times);
   const later = failing(code, times);
-  for (const work of [async () => onceFreeSync(now, platform), () => onceFree(async () => later(), platform)])
+  for (const work of [
+    async () => onceFreeSync(now, platform),
+    () => onceFree(async () => later(), 0, platform),
+  ])
     expect(await work().catch((error) => error.message)).toBe(outcome);
+});
+
+it('gives a scanner as long as the size of the file asks for', async () => {
+  const work = failing('EBUSY', 6);
+  expect(await onceFree(async () => work(), 10_000_000, 'win32')).toBe(7);
 });

@@ -1,4 +1,4 @@
-import type { ActivationIntent, BindJournal } from '@corvel/client-workflows';
+import type { ActivationIntent, BindJournal, ResetJournal } from '@corvel/client-workflows';
 import { expect, it, vi } from 'vitest';
 import {
   PersistentActivationIntentStore,
@@ -96,4 +96,17 @@ it('knows the resets that an earlier version has recorded, and records them so t
   expect([resets.cardIdOf('A'), resets.cardIdOf('B'), resets.cardIdOf(null)]).toEqual(['a', null, null]);
   resets.put({ ...resets.getByCardId('a')!, phase: 'new-pin-in-flight' });
   expect(onChange).toHaveBeenCalledOnce();
+});
+
+it('records a reset that the card has not answered so that no earlier version offers the factory PIN for it', () => {
+  const journal = { cardId: 'a', cardSn: 'A', phase: 'native-call-in-flight' } as ResetJournal;
+  // As the first version that recorded such a reset did.
+  const { disk, options } = setUp(JSON.stringify([journal]));
+  const stored = () => new PersistentPinResetStore(options).getByCardId('a');
+  expect(stored()).toEqual(journal);
+  new PersistentPinResetStore(options).put(journal);
+  expect(JSON.parse(disk.content!.replace('sealed ', ''))).toEqual([
+    { cardId: 'a', phase: 'native-call-in-flight', unansweredSn: 'A' },
+  ]);
+  expect(stored()).toEqual(journal);
 });

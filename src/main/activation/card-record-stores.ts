@@ -23,8 +23,8 @@ export interface SealedFileOptions {
 
 /** How one kind of record stands in its file. */
 interface StoredForm<Entry> {
-  /** Beside `cardId`, the text without which an element is skipped. */
-  idField: string;
+  /** Beside `cardId`, the text without which a record is skipped. */
+  idField: keyof Entry & string;
   write(entry: Entry): object;
   read(element: Record<string, unknown>): Entry;
 }
@@ -75,11 +75,8 @@ class SealedCardRecords<Entry extends { cardId: string }> {
       const elements: unknown = bytes && JSON.parse(this.options.codec.decrypt(bytes));
       if (!Array.isArray(elements)) return [];
       return elements
-        .map(recordOf)
-        .filter(
-          (element) => typeof element.cardId === 'string' && typeof element[this.form.idField] === 'string',
-        )
-        .map(this.form.read);
+        .map((element) => this.form.read(recordOf(element)))
+        .filter((entry) => typeof entry.cardId === 'string' && typeof entry[this.form.idField] === 'string');
     } catch (error) {
       log.warn('[activation] records of unfinished card work are unreadable', error);
       return [];
@@ -132,9 +129,19 @@ export class PersistentPinResetStore extends SealedCardRecords<ResetJournal> imp
   constructor(options: SealedFileOptions) {
     super(options, {
       idField: 'cardSn',
-      write: (journal) => journal,
-      // Earlier versions wrote the two ids alone, and that only after the service had been told.
-      read: (element) => ({ phase: 'native-outcome-posted', ...element }) as unknown as ResetJournal,
+      // Earlier versions offer the factory PIN to each card that they find as `cardSn`. One that hasn't answered its
+      // reset may have another and a single try left, so they must not find it.
+      write: ({ cardSn, ...journal }) =>
+        journal.phase === 'native-call-in-flight'
+          ? { ...journal, unansweredSn: cardSn }
+          : { ...journal, cardSn },
+      // They wrote the two ids alone, and that only after the service had been told.
+      read: ({ unansweredSn, ...element }) =>
+        ({
+          phase: 'native-outcome-posted',
+          cardSn: unansweredSn,
+          ...element,
+        }) as unknown as ResetJournal,
     });
   }
 

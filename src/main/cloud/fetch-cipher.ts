@@ -6,7 +6,7 @@ import { cipherSizeOf } from '../gm/object-format';
 import type { TaskContext, TaskOutcome } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
 import type { Download } from '../transfer/decrypt-download';
-import { dropTemporary, isUnreachable, stopOutcome } from '../transfer/outcomes';
+import { dropTemporary, isUnreachable, mayGoOnIn, stopOutcome } from '../transfer/outcomes';
 import { stampOf } from '../user-files/source-stamp';
 import type { CloudFile, CloudScope } from './cloud-scope';
 import type { CloudJobDeps } from './job-deps';
@@ -58,7 +58,7 @@ export class CipherFetch {
     context.progress('downloading', this.checkpoint.fetched, size);
 
     let failure: ServerApiReason | null = null;
-    if (this.checkpoint.fetched < size) {
+    if (this.checkpoint.fetched < size && (await mayGoOnIn(cipherPath, context))) {
       await windowsFiles.mkdir(windowsPath.dirname(cipherPath));
       const file = await windowsFiles.open(cipherPath, stamp ? 'r+' : 'w');
       failure = await this.fetchRanges(file).finally(() => file.close());

@@ -11,7 +11,7 @@ import {
   type TaskOutcome,
 } from '../task/task-executor';
 import { type Download, decryptIntoVault, decryptToFile, partFileOf } from '../transfer/decrypt-download';
-import { dropTemporary, outcomeOfError, stopOutcome } from '../transfer/outcomes';
+import { dropTemporary, mayGoOnIn, outcomeOfError, stopOutcome } from '../transfer/outcomes';
 import { stampOf } from '../user-files/source-stamp';
 import { exists, unlinkIfExists } from '../user-files/vault-fs';
 import { type FileJobDeps, patiently } from './file-jobs';
@@ -146,6 +146,7 @@ async function fetchCipher(
   const first = ((await stampOf(path))?.size ?? 0) < bytesOf(kept) ? 0 : kept;
   context.progress('downloading', bytesOf(first), cipherSize);
   if (first === chunksOf(file)) return null;
+  if (!(await mayGoOnIn(path, context))) return stopOutcome(context, 'tasks.reason.paused-downloading');
 
   await windowsFiles.mkdir(deps.tmpDir);
   const handle = await windowsFiles.open(path, first > 0 ? 'r+' : 'w');

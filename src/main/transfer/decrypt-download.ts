@@ -7,7 +7,12 @@ import { GmIntegrityError } from '../gm/object-format';
 import type { TaskOutcome, TaskReason } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
 import { placeExclusive } from '../user-files/vault-fs';
-import type { StreamImportRequest, StreamReader, VaultAssetsPort } from '../vault/vault-assets-port';
+import type {
+  StreamImportRequest,
+  StreamReader,
+  TurnOptions,
+  VaultAssetsPort,
+} from '../vault/vault-assets-port';
 import {
   dropTemporary,
   outcomeOfError,
@@ -85,7 +90,10 @@ export async function decryptToFile(
   }
 }
 
-/** As a new asset, without any plaintext on disk. Once the import has begun it runs to its end. Never throws. */
+/**
+ * As a new asset, without any plaintext on disk. Once the import has begun it runs to its end, unless another program
+ * holds the encrypted file. Never throws.
+ */
 export async function decryptIntoVault(
   context: TransferContext,
   download: Download,
@@ -114,23 +122,30 @@ export async function decryptIntoVault(
     }
   };
 
-  return context.card(async () => {
-    const stop = stopOutcome(context, 'tasks.reason.paused-decrypting');
-    if (stop) return finish(download, stop);
-    context.progress('decrypting', 0, plainSize);
-    const result = await assets.importStreamed({ ...request, size: plainSize }, read).catch(() => null);
-    switch (result?.state) {
-      case 'completed':
-        return finish(download, { kind: 'completed' });
-      case 'interrupted':
-        return needsAction('tasks.reason.not-ready');
-      case 'failed':
-        if (readFailure) return failWith(readFailure, download);
-        return needsAction(IMPORT_REASONS[result.reason] ?? 'tasks.reason.failed');
-      default:
-        return { kind: 'unknown' };
-    }
-  });
+  const options: TurnOptions = {
+    inTurn: (work) =>
+      context.card(async () => {
+        throwIfAskedToStop(context);
+        context.progress('decrypting', 0, plainSize);
+        return work();
+      }),
+    shouldStop: () => context.control() !== null,
+  };
+  const result = await assets
+    .importStreamed({ ...request, size: plainSize }, read, options)
+    .catch(() => null);
+  if (result?.state === 'completed') return finish(download, { kind: 'completed' });
+  if (result?.state === 'failed' && readFailure) return failWith(readFailure, download);
+  const stop = stopOutcome(context, 'tasks.reason.paused-decrypting');
+  if (stop) return finish(download, stop);
+  switch (result?.state) {
+    case 'interrupted':
+      return needsAction('tasks.reason.not-ready');
+    case 'failed':
+      return needsAction(IMPORT_REASONS[result.reason] ?? 'tasks.reason.failed');
+    default:
+      return { kind: 'unknown' };
+  }
 }
 
 function digestFor({ plainSm3 }: Download): { plainDigest: boolean } {

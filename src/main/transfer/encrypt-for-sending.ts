@@ -14,6 +14,7 @@ import { isSameStamp, type SourceStamp, stampOf } from '../user-files/source-sta
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import {
   dropTemporary,
+  mayGoOnIn,
   outcomeOfError,
   stopOutcome,
   type TransferContext,
@@ -89,6 +90,7 @@ export async function encryptForSending(
     await sending.saveResume(next);
     canGoOn = true;
   };
+  await mayGoOnIn(cipherPath, context);
   const [end] = await Promise.allSettled([
     context.card(async () => {
       throwIfAskedToStop(context);

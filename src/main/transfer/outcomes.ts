@@ -5,6 +5,7 @@ import { GmKeyError } from '../gm/key-error';
 import type { TaskContext, TaskOutcome, TaskReason } from '../task/task-executor';
 import { needsAction } from '../task/task-executor';
 import { errorCode } from '../user-files/file-errors';
+import { onceReleased } from '../user-files/vault-fs';
 
 export { dropTemporary } from '../user-files/temporaries';
 
@@ -19,6 +20,17 @@ export function stopOutcome(
   const request = context.control();
   if (request === null) return null;
   return request === 'cancel' ? { kind: 'cancelled' } : { kind: 'paused', reason: whenPaused };
+}
+
+/**
+ * Before a run writes on in an earlier one's temporary file, which a scanner may still read. False when the job is asked
+ * to stop.
+ */
+export async function mayGoOnIn(path: string, context: Pick<TaskContext, 'control'>): Promise<boolean> {
+  const shouldStop = () => context.control() !== null;
+  // Who opens one that is held to the end tells why it fails.
+  await onceReleased(path, shouldStop).catch(() => undefined);
+  return !shouldStop();
 }
 
 /** Ends card work from within its progress. */

@@ -3,6 +3,7 @@ import { windowsFiles, windowsPath, writeFully } from '@corvel/windows-files';
 import { GIB } from '#shared/storage-sizes';
 import type { UpdateDownloadError } from '#shared/update';
 import { stampOf } from '../user-files/source-stamp';
+import { onceReleased } from '../user-files/vault-fs';
 
 /** For an offer that names no size: an answer without end must not fill the disk. */
 const MOST_BYTES = 4 * GIB;
@@ -72,6 +73,7 @@ export async function downloadResumable(request: DownloadRequest): Promise<Downl
     const detail = `size=${size} sha512=${actual.slice(0, 16)}${stream} resumedFrom=${resumedFrom}`;
     return { ok: false, code: 'UPDATE_CHECKSUM_MISMATCH', detail };
   }
+  await onceReleased(partial.path, () => request.signal?.aborted === true);
   await windowsFiles.rename(partial.path, destPath);
   await windowsFiles.remove(ownerPath).catch(() => undefined);
   return { ok: true, path: destPath };

@@ -4,9 +4,9 @@ export function errorCode(error: unknown): string | undefined {
   return typeof code === 'string' ? code : undefined;
 }
 
-/** Whether that file is kept from this client: another program has locked it, say. */
-export function isHeldBack(error: unknown, path: string): boolean {
-  const isOther = ((error as { path?: string } | null)?.path ?? path) !== path;
+/** Whether that file, or without `path` any, is kept from this client: another program has locked it, say. */
+export function isHeldBack(error: unknown, path?: string): boolean {
+  const isOther = path !== undefined && ((error as { path?: string } | null)?.path ?? path) !== path;
   return !isOther && ['EACCES', 'EPERM', 'EBUSY'].includes(errorCode(error) ?? '');
 }
 

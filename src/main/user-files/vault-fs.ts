@@ -1,10 +1,11 @@
 /** The file operations on which nothing may be lost or overwritten. Only "not found" is ever absorbed. */
 import { createHash, randomBytes } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
-import { windowsFiles, windowsPath } from '@corvel/windows-files';
+import { longestScanMs, windowsFiles, windowsPath } from '@corvel/windows-files';
 import { errorCode, ifExists, isHeldBack } from './file-errors';
 import { dropTemporary } from './temporaries';
 
+/** Beside the time that the scan itself takes. */
 const LONGEST_HOLD_MS = 60_000;
 
 /** Fails where the disk can't tell, unlike `windowsFiles.exists`. A link that leads nowhere is there. */
@@ -30,7 +31,7 @@ export function siblingTemp(path: string, tag: string, owner?: string): string {
   return windowsPath.join(windowsPath.dirname(path), `.${tag}-${bytes.toString('hex', 0, 6)}.tmp`);
 }
 
-type PlacingFiles = Pick<typeof windowsFiles, 'link' | 'copyNew' | 'writeFile' | 'rename'>;
+type PlacingFiles = Pick<typeof windowsFiles, 'link' | 'copyNew' | 'writeFile' | 'rename' | 'stat'>;
 
 /**
  * Gives a finished file its final name, unless that is taken: then the answer is false, and `tmp` stays. Once the target
@@ -75,13 +76,20 @@ async function claimAndRename(
   }
 }
 
-/** A scanner may read the fresh file for a while. Windows refuses to rename one that is open, even to its own name. */
-async function onceReleased(
+/**
+ * Waits for a scanner that reads a fresh file: Windows refuses to rename one that is open, even to its own name. That can
+ * take minutes, so nothing may wait for it. It fails as soon as `shouldStop` then says yes, and leaves the file alone. One
+ * that isn't there is free.
+ */
+export async function onceReleased(
   path: string,
   shouldStop: () => boolean,
-  { rename }: PlacingFiles,
+  { rename, stat }: Pick<PlacingFiles, 'rename' | 'stat'> = windowsFiles,
 ): Promise<void> {
-  for (const deadlineMs = Date.now() + LONGEST_HOLD_MS; ; await pause(100)) {
+  const stats = await ifExists(stat(path), null);
+  if (!stats) return;
+  const longestMs = LONGEST_HOLD_MS + longestScanMs(stats.size);
+  for (const deadlineMs = Date.now() + longestMs; ; await pause(100)) {
     try {
       return await rename(path, path);
     } catch (error) {

@@ -85,7 +85,7 @@ export class VaultImporter {
   importExecutor(): TaskExecutor {
     const work = intakeWork<VaultImportIntent, ImportResume>(this.deps, {
       settled: async ({ catalog }, { opId }) => (catalog.assetOfOp(opId) ? { kind: 'completed' } : null),
-      encrypt: (library, { opId, name, folderId, categoryId, tagIds, source }, file, options) => {
+      takeIn: (library, { opId, name, folderId, categoryId, tagIds, source }, file, options) => {
         const request = { ...file, opId, name, folderId, categoryId, tagIds, provenance: { kind: source } };
         return importFile(library, request, options);
       },

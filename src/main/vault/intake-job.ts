@@ -1,5 +1,4 @@
 /** What the jobs of an import and a replacement have in common: one picked file, encrypted into the vault. */
-import { log } from '@corvel/log';
 import type { TaskKind, TaskView } from '#shared/tasks';
 import type { Refusal } from '../results';
 import type { TaskCenter, TaskContext, TaskOutcome, TaskReason, TaskWork } from '../task/task-executor';
@@ -44,7 +43,7 @@ export interface IntakeIntent extends PickedSource {
 export interface Intake<Intent, Resume> {
   /** The outcome, where the vault already decides it. */
   settled(library: VaultLibrary, intent: Intent): Promise<TaskOutcome | null>;
-  encrypt(
+  takeIn(
     library: VaultLibrary,
     intent: Intent,
     file: FileSource,
@@ -78,9 +77,7 @@ export function intakeWork<Intent extends IntakeIntent, Resume>(
   intake: Intake<Intent, Resume>,
 ): TaskWork<Intent, { resume: Resume }> {
   const discard = ({ intent }: IntakeContext<Intent, Resume>) =>
-    discardPartial(deps.layoutOf(intent.serial), intent.opId).catch((error) =>
-      log.warn('[vault] partial file not deleted', error),
-    );
+    discardPartial(deps.layoutOf(intent.serial), intent.opId);
   return {
     run: async (context) => {
       const outcome = await run(deps, intake, context);
@@ -129,24 +126,27 @@ async function run<Intent extends IntakeIntent, Resume>(
   const stopIfAsked = () => {
     if (context.control() !== null) throw new Error('asked to stop');
   };
-  const encrypt = async () => {
-    // Its turn on the card may have been long in coming.
-    stopIfAsked();
-    const file = { sourcePath: intent.path, stamp: { size, mtimeMs } };
-    return intake.encrypt(library, intent, file, {
-      resume,
-      checkpointBytes: encryptCheckpointBytes,
-      onProgress: (done) => {
-        report(done);
+  const file = { sourcePath: intent.path, stamp: { size, mtimeMs } };
+  const options: EncryptOptions<Resume> = {
+    resume,
+    checkpointBytes: encryptCheckpointBytes,
+    inTurn: (work) =>
+      context.card(async () => {
+        // Its turn on the card may have been long in coming.
         stopIfAsked();
-      },
-      onCheckpoint: (reached) => {
-        resume = reached;
-        return context.saveCheckpoint({ resume });
-      },
-    });
+        return work();
+      }),
+    shouldStop: () => context.control() !== null,
+    onProgress: (done) => {
+      report(done);
+      stopIfAsked();
+    },
+    onCheckpoint: (reached) => {
+      resume = reached;
+      return context.saveCheckpoint({ resume });
+    },
   };
-  const result = await context.card(encrypt).catch(() => null);
+  const result = await intake.takeIn(library, intent, file, options).catch(() => null);
 
   if (await vault.hasClosed(library, result)) return outcomeOfFailure('not-ready');
   if (result?.ok) {

@@ -82,7 +82,7 @@ export class VaultReplacer {
   replaceExecutor(): TaskExecutor {
     const work = intakeWork<VaultReplaceIntent, ReplaceResume>(this.deps, {
       settled: (library, intent) => this.settled(library, intent),
-      encrypt: (library, { assetId, opId, source }, file, options) =>
+      takeIn: (library, { assetId, opId, source }, file, options) =>
         replaceContent(library, assetId, { ...file, opId, provenance: source }, options),
       keepsPart: false,
       onFoundDone: ({ assetId }) => this.pending.delete(assetId),

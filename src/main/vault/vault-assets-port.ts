@@ -27,6 +27,14 @@ export type OnChunk = (chunk: Uint8Array) => Promise<void>;
 /** Hands over the whole plaintext, waiting for each chunk; `ok` once it has proved sound. */
 export type StreamReader = (onChunk: OnChunk) => Promise<{ ok: boolean }>;
 
+/** For a job, which keeps others from the card only while new content is being encrypted. */
+export interface TurnOptions {
+  /** Has the card's part of the work wait for its turn. */
+  inTurn?: <T>(work: () => Promise<T>) => Promise<T>;
+  /** Asked while another program, such as a scanner, holds the finished file. */
+  shouldStop?: () => boolean;
+}
+
 export interface StreamImportRequest {
   /** Fixed before the first attempt: 8 to 64 letters, digits, "_" or "-". One that has made its asset makes no second. */
   opId?: string;
@@ -60,7 +68,11 @@ export interface VaultAssetsPort {
   /** The chunks come before the final check: after a refusal, throw them away. */
   streamAssetForSend(assetId: string, version: number, onChunk: OnChunk): Promise<AssetStreamResult>;
 
-  importStreamed(request: StreamImportRequest, read: StreamReader): Promise<VaultImportResult>;
+  importStreamed(
+    request: StreamImportRequest,
+    read: StreamReader,
+    options?: TurnOptions,
+  ): Promise<VaultImportResult>;
   /** A name that isn't allowed passes here; the import tells what is wrong with it. */
   checkImportName(target: { folderId: string | null; fileName: string; name: string }): ImportNameCheck;
   /** `extraBytes`: the caller's own temporary file, which exists at the same time. */

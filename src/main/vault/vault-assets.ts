@@ -6,7 +6,7 @@ import type { Admission } from './admission';
 import { importFailure } from './importer';
 import { streamContent, withContentSource } from './library/asset-reads';
 import { checkImportTarget, importStream } from './library/imports';
-import type { StreamImportRequest, StreamReader, VaultAssetsPort } from './vault-assets-port';
+import type { StreamImportRequest, StreamReader, TurnOptions, VaultAssetsPort } from './vault-assets-port';
 import type { OpenVault } from './vault-host';
 import { assetWire } from './vault-views';
 
@@ -42,7 +42,7 @@ export function vaultAssets(deps: VaultAssetsDeps): VaultAssetsPort {
       return refuse(result.reason === 'unreadable' ? 'source-unreadable' : 'changed');
     },
 
-    importStreamed: (request, read) => importStreamed(deps, request, read),
+    importStreamed: (request, read, options) => importStreamed(deps, request, read, options),
 
     checkImportName: ({ folderId, fileName, name }) => {
       const library = vault.library();
@@ -71,6 +71,7 @@ async function importStreamed(
     size,
   }: StreamImportRequest,
   read: StreamReader,
+  options?: TurnOptions,
 ): Promise<VaultImportResult> {
   const library = vault.library();
   if (!library) return { state: 'interrupted' };
@@ -78,7 +79,7 @@ async function importStreamed(
   if (noRoom) return failed(noRoom);
 
   const request = { opId, name, folderId, fileName, size, provenance: { kind: source, ref } };
-  const result = await importStream(library, request, read).catch(() => null);
+  const result = await importStream(library, request, read, options).catch(() => null);
   if (await vault.hasClosed(library, result)) return { state: 'interrupted', opId };
   if (!result) return { state: 'unknown', opId };
   if (!result.ok) return failed(importFailure(result.reason));

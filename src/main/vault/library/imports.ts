@@ -11,8 +11,8 @@ import {
 } from '#shared/vault-names';
 import { createGmFileWriter } from '../../gm/file-writer';
 import { type Refusal, refuse } from '../../results';
-import { unlinkIfExists } from '../../user-files/vault-fs';
-import type { StreamReader } from '../vault-assets-port';
+import { dropTemporary } from '../../user-files/temporaries';
+import type { StreamReader, TurnOptions } from '../vault-assets-port';
 import { type ContentBinding, digestOf, withContentContext } from './asset-content';
 import { assetNameTaken, defaultCategory, folderExists, labelsExist } from './queries';
 import { type AssetRecord, type ContentDigest, newId, OP_ID_RE } from './schema';
@@ -25,6 +25,7 @@ import {
   type EncryptOptions,
   encryptSource,
   type FileSource,
+  isReleased,
   type WriteRefusal,
   workFile,
   writeRefusalOf,
@@ -47,6 +48,7 @@ interface ImportRequest extends ImportTarget {
 export type ImportFileRequest = ImportRequest & FileSource;
 export type ImportStreamRequest = ImportRequest & { fileName: string; size: number };
 export type ImportResume = ContentResume;
+export type StreamOptions = TurnOptions & Pick<EncryptOptions<never>, 'onProgress'>;
 
 type TargetRefusal = NameProblem | 'folder-not-found' | 'label-not-found' | 'name-conflict';
 export type ImportRefusal = 'invalid-op' | TargetRefusal | WriteRefusal;
@@ -71,47 +73,73 @@ export function checkImportTarget(
   return { ok: true, name: check.name, ext };
 }
 
+interface Encrypted {
+  ok: true;
+  binding: ContentBinding;
+  digest: ContentDigest;
+}
+
 /** A resumable run that fails keeps what it has encrypted, for its caller to go on with or discard. */
-export async function importFile(
+export function importFile(
   library: VaultLibrary,
   request: ImportFileRequest,
   options: EncryptOptions<ImportResume> = {},
 ): Promise<ImportResult> {
   const fileName = windowsPath.basename(request.sourcePath);
-  const early = answerAtOnce(library, request, fileName);
-  if (early) return early;
-  const isResumable = options.onCheckpoint !== undefined;
-  const path = workFile(library.layout, request.opId, 'import', isResumable);
-  const assetId = options.resume?.assetId ?? newId('a');
-  const written = await encryptSource(library, request, { assetId, version: 1, path }, options);
-  if (written.ok) return commitImport(library, request, fileName, { ...written, path });
-  if (!isResumable || written.reason === 'too-large') await dropWorkFile(path);
-  return written;
+  return importOnceEncrypted(library, request, fileName, options, async (path) => {
+    const assetId = options.resume?.assetId ?? newId('a');
+    const written = await encryptSource(library, request, { assetId, version: 1, path }, options);
+    if (!written.ok && (!options.onCheckpoint || written.reason === 'too-large')) await dropWorkFile(path);
+    return written;
+  });
 }
 
 /** From plaintext that never touches the disk. `read` answers for the data: the declared size isn't compared. */
-export async function importStream(
+export function importStream(
   library: VaultLibrary,
   request: ImportStreamRequest,
   read: StreamReader,
-  { onProgress }: Pick<EncryptOptions<never>, 'onProgress'> = {},
+  options: StreamOptions = {},
 ): Promise<ImportResult> {
-  const early = answerAtOnce(library, request, request.fileName);
-  if (early) return early;
-  if (request.size > LIMITS.maxFileBytes) return refuse('too-large');
-  const assetId = newId('a');
-  const made = await contentKey(library, assetId);
-  if (!made.ok) return made;
-  const binding = { assetId, version: 1, key: made.key };
-  const path = workFile(library.layout, request.opId, 'import', false);
-  let digest: ContentDigest;
-  try {
-    digest = await writeStream(library, binding, path, read, onProgress);
-  } catch (error) {
-    const reason = writeRefusalOf(error);
-    return refuse(reason === 'io-failed' ? 'source-unreadable' : reason);
-  }
-  return commitImport(library, request, request.fileName, { binding, digest, path });
+  return importOnceEncrypted(library, request, request.fileName, options, async (path) => {
+    if (request.size > LIMITS.maxFileBytes) return refuse('too-large');
+    const assetId = newId('a');
+    const made = await contentKey(library, assetId);
+    if (!made.ok) return made;
+    const binding = { assetId, version: 1, key: made.key };
+    try {
+      return {
+        ok: true,
+        binding,
+        digest: await writeStream(library, binding, path, read, options.onProgress),
+      };
+    } catch (error) {
+      const reason = writeRefusalOf(error);
+      return refuse(reason === 'io-failed' ? 'source-unreadable' : reason);
+    }
+  });
+}
+
+/** Only `encrypt` has the card's turn. It gets the path of the work file, where an earlier run may have left a part. */
+async function importOnceEncrypted(
+  library: VaultLibrary,
+  request: ImportRequest,
+  fileName: string,
+  { inTurn = (work) => work(), shouldStop, onCheckpoint }: EncryptOptions<ImportResume>,
+  encrypt: (path: string) => Promise<Encrypted | Refusal<ImportRefusal>>,
+): Promise<ImportResult> {
+  if (!OP_ID_RE.test(request.opId)) return refuse('invalid-op');
+  const path = workFile(library.layout, request.opId, 'import', onCheckpoint !== undefined);
+  const isFree = () => isReleased(library, path, shouldStop);
+  if (!(await isFree())) return refuse('io-failed');
+  const encrypted = await inTurn(async () => answerAtOnce(library, request, fileName) ?? encrypt(path));
+  if (!encrypted.ok || 'asset' in encrypted) return encrypted;
+  const result = (await isFree())
+    ? await commitImport(library, request, fileName, encrypted, path)
+    : refuse('io-failed');
+  // A resumable run goes on from it.
+  if (!result.ok && !onCheckpoint) await dropTemporary(path);
+  return result;
 }
 
 /** Leaves no file when it fails. */
@@ -123,7 +151,7 @@ async function writeStream(
   onProgress?: (bytesDone: number) => void,
 ): Promise<ContentDigest> {
   await windowsFiles.mkdir(windowsPath.dirname(path));
-  await unlinkIfExists(path);
+  await dropTemporary(path);
   return withContentContext(library.ring, binding, async (cipher) => {
     const writer = await createGmFileWriter(cipher, path, {
       maxBytes: LIMITS.maxFileBytes,
@@ -155,7 +183,6 @@ async function writeStream(
 
 /** null while there is work to do. */
 function answerAtOnce(library: VaultLibrary, request: ImportRequest, fileName: string): ImportResult | null {
-  if (!OP_ID_RE.test(request.opId)) return refuse('invalid-op');
   const asset = library.catalog.assetOfOp(request.opId);
   if (asset) return { ok: true, asset, alreadyImported: true };
   const target = checkImportTarget(library, fileName, request);
@@ -166,7 +193,8 @@ function commitImport(
   library: VaultLibrary,
   request: ImportRequest,
   fileName: string,
-  { binding, digest, path }: { binding: ContentBinding; digest: ContentDigest; path: string },
+  { binding, digest }: Encrypted,
+  path: string,
 ): Promise<ImportResult> {
   return library.serial(async () => {
     const { opId, folderId, categoryId, tagIds, provenance } = request;

@@ -3,8 +3,8 @@ import { windowsPath } from '@corvel/windows-files';
 import type { ProvenanceKind } from '#shared/vault';
 import { sameFormat } from '#shared/vault-format';
 import { splitFileName } from '#shared/vault-names';
-import { refuse } from '../../results';
-import { isSameStamp, stampOf } from '../../user-files/source-stamp';
+import { type Refusal, refuse } from '../../results';
+import { isSameStamp, type SourceStamp, stampOf } from '../../user-files/source-stamp';
 import { type ContentBinding, decryptContent, isSameContent } from './asset-content';
 import type { AssetResult } from './asset-edits';
 import { type AssetRecord, type ContentDigest, OP_ID_RE } from './schema';
@@ -16,6 +16,7 @@ import {
   type EncryptOptions,
   encryptSource,
   type FileSource,
+  isReleased,
   type WriteRefusal,
   workFile,
 } from './work-files';
@@ -38,7 +39,10 @@ export type ReplaceRefusal =
   | 'changed'
   | WriteRefusal;
 
-/** A run that fails keeps nothing, even a resumable one: only what a crash has left is gone on with. */
+/**
+ * A run that fails keeps nothing, even a resumable one: only what a crash has left, or another program has held to the
+ * end, is gone on with.
+ */
 export async function replaceContent(
   library: VaultLibrary,
   assetId: string,
@@ -46,6 +50,28 @@ export async function replaceContent(
   options: EncryptOptions<ReplaceResume> = {},
 ): Promise<AssetResult<ReplaceRefusal>> {
   if (!OP_ID_RE.test(request.opId)) return refuse('invalid-op');
+  const { inTurn = (work) => work(), shouldStop, onCheckpoint } = options;
+  const path = workFile(library.layout, request.opId, 'replace', onCheckpoint !== undefined);
+  const isFree = () => isReleased(library, path, shouldStop);
+  if (!(await isFree())) return refuse('io-failed');
+  const written = await inTurn(() => encryptReplacement(library, assetId, request, path, options));
+  if (!written.ok) return written;
+  if (!(await isFree())) return refuse('io-failed');
+  // Reading back has taken as long as encrypting, and a scanner its time.
+  const stamp = await stampOf(request.sourcePath);
+  if (!stamp || !isSameStamp(stamp, written.stamp)) return giveUp(path, 'source-unreadable');
+  // Jobs that read the asset have their turn on the card too: none of them is in the way then.
+  return inTurn(() => library.serial(() => switchContent(library, request, written, path)));
+}
+
+/** Into a work file that is known to open. */
+async function encryptReplacement(
+  library: VaultLibrary,
+  assetId: string,
+  request: ReplaceRequest,
+  path: string,
+  options: EncryptOptions<ReplaceResume>,
+): Promise<({ ok: true; stamp: SourceStamp } & Written) | Refusal<ReplaceRefusal>> {
   const asset = library.asset(assetId);
   if (!asset) return refuse('not-found');
   const { ext } = splitFileName(windowsPath.basename(request.sourcePath));
@@ -54,7 +80,6 @@ export async function replaceContent(
 
   const { onCheckpoint, onProgress, resume } = options;
   const fromVersion = asset.content.version;
-  const path = workFile(library.layout, request.opId, 'replace', onCheckpoint !== undefined);
   const written = await encryptSource(
     library,
     request,
@@ -67,10 +92,7 @@ export async function replaceContent(
   );
   if (!written.ok) return giveUp(path, written.reason);
   if (!(await readsBack(library, written, path, onProgress))) return giveUp(path, 'io-failed');
-  // Reading back has taken as long as encrypting.
-  const stamp = await stampOf(request.sourcePath);
-  if (!stamp || !isSameStamp(stamp, written.stamp)) return giveUp(path, 'source-unreadable');
-  return library.serial(() => switchContent(library, request, written, path));
+  return written;
 }
 
 /** Whether the asset's content is newer than that version. */

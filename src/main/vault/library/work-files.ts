@@ -7,7 +7,9 @@ import { GmKeyError } from '../../gm/key-error';
 import { type Refusal, refuse } from '../../results';
 import { errorCode, ifExists, isHeldBack } from '../../user-files/file-errors';
 import { isSameStamp, type SourceStamp, stampOf } from '../../user-files/source-stamp';
-import { unlinkIfExists } from '../../user-files/vault-fs';
+import { dropTemporary } from '../../user-files/temporaries';
+import { exists, onceReleased, unlinkIfExists } from '../../user-files/vault-fs';
+import type { TurnOptions } from '../vault-assets-port';
 import { type ContentBinding, digestOf, newAssetKey, withContentContext } from './asset-content';
 import { contentFile } from './content-files';
 import { type AssetRecord, type ContentDigest, OP_ID_RE, type StoredKey, type VaultLayout } from './schema';
@@ -27,7 +29,7 @@ export interface ContentResume extends StoredKey {
   enc: GmEncryptCheckpoint;
 }
 
-export interface EncryptOptions<Resume> {
+export interface EncryptOptions<Resume> extends TurnOptions {
   /** A failure ends the work. */
   onProgress?: (bytesDone: number) => void;
   /** With it the run can be resumed. It settles when the checkpoint is kept. */
@@ -63,9 +65,9 @@ export async function partialBytes(layout: VaultLayout, opId: string): Promise<n
   return sum;
 }
 
-/** Needs no open vault. */
+/** Needs no open vault, and never fails. */
 export async function discardPartial(layout: VaultLayout, opId: string): Promise<void> {
-  for (const path of partialFiles(layout, opId)) await unlinkIfExists(path);
+  for (const path of partialFiles(layout, opId)) await dropTemporary(path);
 }
 
 /** What can't be deleted goes with the next opening, or with its job. */
@@ -140,7 +142,28 @@ export async function encryptSource(
   return { ok: true, binding, digest: digestOf(end.value), stamp: before };
 }
 
-/** Within the vault's turn: moves the work file into place and commits the record that names it, or leaves neither. */
+/**
+ * Whether no other program holds the work file any more. Scanners read a large one for a while, so this waits outside
+ * every queue; the file stays either way.
+ */
+export async function isReleased(
+  library: VaultLibrary,
+  path: string,
+  shouldStop: () => boolean = () => false,
+): Promise<boolean> {
+  try {
+    await onceReleased(path, () => library.isClosed || shouldStop());
+    return true;
+  } catch (error) {
+    log.warn('[vault] a work file is held', error);
+    return false;
+  }
+}
+
+/**
+ * Within the vault's turn: moves the work file into place and commits the record that names it, or leaves neither. Only
+ * where another program was in the way is the work file kept, for a run that goes on.
+ */
 export async function commitContent(
   library: VaultLibrary,
   path: string,
@@ -149,6 +172,7 @@ export async function commitContent(
 ): Promise<{ ok: true; isDurable: boolean } | Refusal<'disk-full' | 'io-failed'>> {
   const { assetId } = asset;
   const contentVersion = asset.content.version;
+  const place = contentFile(library.layout, assetId, contentVersion);
   let isPlaced = false;
   try {
     await library.files.place(path, assetId, contentVersion);
@@ -157,8 +181,13 @@ export async function commitContent(
     return { ok: true, isDurable: await library.commit(change, { op, assetId, contentVersion }) };
   } catch (error) {
     log.warn('[vault] content not committed', error);
-    await dropWorkFile(path);
-    await dropWorkFile(contentFile(library.layout, assetId, contentVersion));
+    if (isHeldBack(error)) {
+      const hasMoved = !(await exists(path).catch(() => true));
+      if (hasMoved) await windowsFiles.rename(place, path).catch(() => dropWorkFile(place));
+    } else {
+      await dropWorkFile(path);
+      await dropWorkFile(place);
+    }
     return refuse(!isPlaced && errorCode(error) === 'ENOSPC' ? 'disk-full' : 'io-failed');
   }
 }
