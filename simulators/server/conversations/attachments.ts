@@ -45,11 +45,11 @@ export class Attachments {
     return attachment;
   }
 
-  putChunk(ref: AttachmentRef, index: number, bytes: Uint8Array): void {
+  async putChunk(ref: AttachmentRef, index: number, bytes: Uint8Array): Promise<void> {
     const { ciphertextSize, isComplete } = this.uploadOf(ref);
     const length = Math.min(CHUNK_BYTES, ciphertextSize - index * CHUNK_BYTES);
     if (length <= 0 || bytes.length !== length) throw mismatch('the chunk has another length');
-    if (!isComplete) writeWhole(this.pathOf(ref.attachmentId, index), bytes);
+    if (!isComplete) await writeWhole(this.pathOf(ref.attachmentId, index), bytes);
   }
 
   async complete(ref: AttachmentRef, finalSm3: string): Promise<void> {

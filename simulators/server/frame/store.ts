@@ -117,17 +117,17 @@ export class Store {
   /** Tells whether much of the log is outdated. */
   private read(path: string): boolean {
     for (const collection of this.collections.values()) collection.clear();
-    let [written, outdated] = [0, 0];
+    let [written, current] = [0, 0];
     this.log = new RecordLog(path, (changes, line) => {
       for (const [name, id, record] of changes as Change[]) {
         const collection = this.collections.get(name);
         const held = record && heldOf(record, line);
         written += bytesOf(held);
-        outdated += bytesOf(collection ? collection.held(id) : held);
+        current += bytesOf(held) - bytesOf(collection?.held(id));
         collection?.take(id, held);
       }
     });
-    return outdated > written / 3 + FEW_BYTES;
+    return written - current > written / 3 + FEW_BYTES;
   }
 
   /** Without the room for it the old log will do, until the next start. */
@@ -178,7 +178,8 @@ function heldOf<T extends object>(record: T, { at, bytes }: Line): Held<T> {
 }
 
 function bytesOf(held: Held<object> | undefined): number {
-  return Object.values(held?.texts ?? {}).reduce((sum, { length }) => sum + length, CHANGE_BYTES);
+  if (!held) return 0;
+  return Object.values(held.texts ?? {}).reduce((sum, { length }) => sum + length, CHANGE_BYTES);
 }
 
 /** Records by their id, and by what its indexes derive from them. A record is replaced, never changed. */
