@@ -3,6 +3,9 @@ import { type FileHandle, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { onceFree } from '@corvel/windows-files';
 
+/** Windows has no handle for a folder; its journal orders the changes. */
+const CAN_OPEN_FOLDERS = process.platform !== 'win32';
+
 /** What a disk answers when it could not keep what was written. */
 const LOST = ['ENOSPC', 'EDQUOT', 'EIO', 'EROFS'];
 
@@ -10,12 +13,20 @@ export function isLost(error: unknown): boolean {
   return LOST.includes((error as NodeJS.ErrnoException).code ?? '');
 }
 
-/** Not every disk can flush; what was written is then as safe as there. */
+/** For a failed flush: not every disk can, and what was written is then as safe as there. */
 export function unlessLost(error: unknown): void {
   if (isLost(error)) throw error;
 }
 
-/** Once it returns, the folder's entry is on the disk too. It waits for that, so that nobody counts on it earlier. */
+export function flushSync(file: number): void {
+  try {
+    fsyncSync(file);
+  } catch (error) {
+    unlessLost(error);
+  }
+}
+
+/** With its place on the disk. Nobody else gets to count on the folder before that. */
 export function makeFolder(folder: string): void {
   const first = mkdirSync(folder, { recursive: true, mode: 0o700 });
   if (!first) return;
@@ -24,13 +35,10 @@ export function makeFolder(folder: string): void {
 
 /** Puts the names in it on the disk. */
 export function flushFolder(folder: string): void {
-  // Windows has no handle for a folder; its journal orders the changes.
-  if (process.platform === 'win32') return;
+  if (!CAN_OPEN_FOLDERS) return;
   const handle = openSync(folder, 'r');
   try {
-    fsyncSync(handle);
-  } catch (error) {
-    unlessLost(error);
+    flushSync(handle);
   } finally {
     closeSync(handle);
   }
@@ -57,19 +65,19 @@ async function write(path: string, bytes: Uint8Array): Promise<void> {
   const [folder, temporary] = [dirname(path), `${path}.tmp`];
   makeFolder(folder);
   try {
-    await writeFlushed(await open(temporary, 'w'), bytes);
+    await closeFlushed(await open(temporary, 'w'), (file) => file.writeFile(bytes));
     await onceFree(() => rename(temporary, path));
   } catch (error) {
-    // On a full disk it would keep others from writing.
+    // It would take room that a full disk needs.
     await rm(temporary, { force: true });
     throw error;
   }
-  if (process.platform !== 'win32') await writeFlushed(await open(folder, 'r'));
+  if (CAN_OPEN_FOLDERS) await closeFlushed(await open(folder, 'r'));
 }
 
-async function writeFlushed(file: FileHandle, bytes?: Uint8Array): Promise<void> {
+async function closeFlushed(file: FileHandle, work?: (file: FileHandle) => Promise<void>): Promise<void> {
   try {
-    if (bytes) await file.writeFile(bytes);
+    await work?.(file);
     await file.sync().catch(unlessLost);
   } finally {
     await file.close();

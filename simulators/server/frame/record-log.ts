@@ -1,15 +1,6 @@
-import {
-  closeSync,
-  constants,
-  fdatasync,
-  fsyncSync,
-  ftruncateSync,
-  openSync,
-  readSync,
-  writeSync,
-} from 'node:fs';
+import { closeSync, constants, fdatasync, ftruncateSync, openSync, readSync, writeSync } from 'node:fs';
 import { promisify } from 'node:util';
-import { isLost, unlessLost } from './files';
+import { flushSync, isLost, unlessLost } from './files';
 
 const BUFFER_BYTES = 2 ** 20;
 const NEW_LINE = 10;
@@ -55,7 +46,7 @@ export class RecordLog {
       this.flushedLength = this.length;
       ftruncateSync(this.file, this.length);
       // The service can have been killed before it flushed them.
-      fsyncSync(this.file);
+      flushSync(this.file);
     } catch (error) {
       closeSync(this.file);
       throw error;

@@ -1,7 +1,7 @@
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onceFreeSync } from '@corvel/windows-files';
-import { flushFolder, makeFolder } from './files';
+import { flushFolder, flushSync, makeFolder } from './files';
 import { type Line, type Place, RecordLog } from './record-log';
 
 /** A record written anew, or without its third part a record taken away. */
@@ -159,7 +159,7 @@ export class Store {
         }
       }
       writeFileSync(file, block);
-      fsyncSync(file);
+      flushSync(file);
     } finally {
       closeSync(file);
     }
