@@ -134,17 +134,18 @@ export class RecordLog {
 /** Gives the length of what counts. */
 function readLines(file: number, take: (value: unknown, line: Line) => void): number {
   let length = 0;
-  let brokenAt: number | null = null;
+  let spoiledAt: number | null = null;
   for (const line of linesOf(file)) {
     const value = jsonOf(line);
-    // A power cut leaves zeros where a line was never flushed, and may spare a later one, which wasn't either.
-    const wasFlushed =
-      value === undefined ? !line.bytes.includes(0) : line.bytes.toString('latin1', 0, 1) === MARK;
-    if (value !== undefined && brokenAt === null) {
+    if (value !== undefined && spoiledAt === null) {
       take(value, line);
       length = line.at + line.bytes.length;
-    } else if (wasFlushed) throw new Error(`the log is damaged at byte ${brokenAt ?? line.at}`);
-    else brokenAt ??= line.at;
+      continue;
+    }
+    // What a power cut takes reads as zeros. A later line can have been spared, but none that vouches for this one.
+    const isDamage = value === undefined ? !line.bytes.includes(0) : line.bytes.toString()[0] === MARK;
+    spoiledAt ??= line.at;
+    if (isDamage) throw new SyntaxError(`the log is damaged at byte ${spoiledAt}`);
   }
   return length;
 }
