@@ -2,7 +2,7 @@ import { closeSync, constants, fdatasync, ftruncateSync, openSync, readSync, wri
 import { promisify } from 'node:util';
 import { flushSync, isLost, unlessLost } from './files';
 
-const BUFFER_BYTES = 2 ** 20;
+const BUFFER_BYTES = 2 ** 18;
 const NEW_LINE = 10;
 /** Begins a line that was written when all before it was on the disk. */
 const MARK = ' ';

@@ -164,12 +164,9 @@ it('writes again what the disk has lost in a failed flush', async () => {
 
 it('reads long texts wherever they lie, also after the log was written anew', async () => {
   const { store, notes } = openNotes();
-  const texts = [randomBytes(600_000).toString('hex'), '长'.repeat(5000), 'line\n'.repeat(1000), 'short'];
-  const put = () => {
+  const texts = [randomBytes(150_000).toString('hex'), '长'.repeat(5000), 'line\n'.repeat(1000), 'short'];
+  for (let time = 0; time < 4; time++)
     for (const [n, text] of texts.entries()) notes.put(`${n}`, { owner: 'li', text });
-  };
-  put();
-  put();
   await store.flushed();
   const seen = (found: typeof notes) => found.where('owner', 'li').map(({ text }) => text);
   expect(seen(notes)).toEqual(texts);
@@ -181,7 +178,7 @@ it('reads long texts wherever they lie, also after the log was written anew', as
   disk.isFull = false;
   const again = openNotes().notes;
   expect(seen(again)).toEqual(texts);
-  expect(statSync(log()).size).toBeLessThan(whole * 0.6);
+  expect(statSync(log()).size).toBeLessThan(whole / 3);
   again.put('0', { ...again.get('0')!, owner: 'wu' });
   expect(openNotes().notes.get('0')).toEqual({ owner: 'wu', text: texts[0] });
 });
