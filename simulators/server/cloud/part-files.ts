@@ -1,7 +1,7 @@
-import { closeSync, existsSync, fstatSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, fstatSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeWhole } from '../frame/files';
+import { flushFolder, writeWhole } from '../frame/files';
 import type { Store } from '../frame/store';
 
 /** Small, so that small files have several parts too. */
@@ -22,19 +22,22 @@ export class PartFiles {
     return join(this.folderOf(uploadId), String(n));
   }
 
-  /** In ascending order. */
+  /** In ascending order; they are on the disk. */
   received(uploadId: string, cipherSize: number): number[] {
     const folder = this.folderOf(uploadId);
-    const numbers = existsSync(folder) ? readdirSync(folder).map(Number).filter(Number.isInteger) : [];
-    return numbers
-      .filter((n) => isWhole(this.pathOf(uploadId, n), partLength(cipherSize, n)))
+    const names = unlessGone(() => readdirSync(folder), []);
+    // The service can have been killed between the writing of a part and the flush of its name, or still be there.
+    unlessGone(() => flushFolder(folder), undefined);
+    return names
+      .map(Number)
+      .filter((n) => Number.isInteger(n) && isWhole(this.pathOf(uploadId, n), partLength(cipherSize, n)))
       .sort((a, b) => a - b);
   }
 
   /** A part that is there already stays as it is. */
   async keep(uploadId: string, n: number, bytes: Uint8Array): Promise<void> {
     const path = this.pathOf(uploadId, n);
-    if (!existsSync(path) || !isWhole(path, bytes.length)) await writeWhole(path, bytes);
+    if (!isWhole(path, bytes.length)) await writeWhole(path, bytes);
   }
 
   read(uploadId: string, offset: number, length: number): Uint8Array {
@@ -64,7 +67,8 @@ export class PartFiles {
  * encrypted part ends.
  */
 function isWhole(path: string, length: number): boolean {
-  const file = openSync(path, 'r');
+  const file = unlessGone(() => openSync(path, 'r'), null);
+  if (file === null) return false;
   try {
     if (fstatSync(file).size !== length) return false;
     const end = Buffer.alloc(END_BYTES);
@@ -72,5 +76,15 @@ function isWhole(path: string, length: number): boolean {
     return end.some((byte) => byte !== 0);
   } finally {
     closeSync(file);
+  }
+}
+
+/** Removing goes on while others ask. */
+function unlessGone<T>(work: () => T, otherwise: T): T {
+  try {
+    return work();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return otherwise;
+    throw error;
   }
 }
