@@ -82,7 +82,7 @@ it('retrieves a file that was stored long ago', async () => {
   const { keyId } = registerKey(cloud.server, cloud.userId, 'b'.repeat(32));
   const object = storedObject({ keyId, context: `cloud-file|${keyId}`, seq: 0, plain: 'all to the cat' });
   const { parts, tree } = cloud.server.world.cloud;
-  parts.keep('old-upload', 1, object);
+  await parts.keep('old-upload', 1, object);
   const content = { uploadId: 'old-upload', keyId, plainSize: 14, cipherSize: object.length };
   const place = { userId: cloud.userId, parentId, nameCipher: 'AAAA', nameKey: '0'.repeat(64) };
   const { nodeId } = tree.add(place, content);

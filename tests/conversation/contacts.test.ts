@@ -239,7 +239,7 @@ describe('profiles', () => {
     const texts = { displayName: '李', company: null, department: null, title: null };
     const data = Buffer.from(picture(40, 16_383), 'base64').toString('base64url');
     const avatar = { action: 'set', type: 'image/webp', data } as const;
-    server.world.profiles.save(li.userId, { saveId: 's', expectedRev: 0, ...texts, avatar });
+    await server.world.profiles.save(li.userId, { saveId: 's', expectedRev: 0, ...texts, avatar });
     expect(await wu.ask('conversation.peerProfile', { relationshipId })).toMatchObject({
       ok: true,
       profile: { displayName: '李', avatar: { data: null } },
@@ -270,7 +270,7 @@ describe('profiles', () => {
       expect([await save({}), saves()]).toEqual([{ state: 'unknown' }, []]);
       const texts = { displayName: 'elsewhere', company: null, department: null, title: null };
       if (isOvertaken)
-        server.world.profiles.save(li.userId, {
+        await server.world.profiles.save(li.userId, {
           saveId: 's',
           expectedRev: 0,
           ...texts,

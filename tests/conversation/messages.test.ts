@@ -336,7 +336,7 @@ describe('what was sealed long ago', () => {
     const [cipherSize, cipherSm3] = [content.length, sm3Of(content)];
     const upload = { conversationId: id, userId: li.userId };
     const { attachmentId } = attachments.begin({ ...upload, ciphertextSize: cipherSize, cipherSm3 });
-    attachments.putChunk({ ...upload, attachmentId }, 0, content);
+    await attachments.putChunk({ ...upload, attachmentId }, 0, content);
     await attachments.complete({ ...upload, attachmentId }, cipherSm3);
     const facts = { name: '遗嘱.txt', ext: 'txt', size: 14, sm3: sm3Of('all to the cat') };
     const json = JSON.stringify({ ...facts, cipherSize, chunkSize: MIB });

@@ -10,7 +10,7 @@ import {
   placeOf,
   type Reservations,
 } from './cloud-tree';
-import { PART_SIZE, type PartFiles } from './part-files';
+import { PART_SIZE, type PartFiles, partLength } from './part-files';
 
 /** An upload that stays open longer is forgotten, with its parts. */
 const OPEN_FOR_MS = 7 * 24 * 3600 * 1000;
@@ -20,6 +20,7 @@ export interface Opening extends Place, Omit<Content, 'uploadId'> {
   nameCipher: string;
 }
 
+/** Once it is over, its name is empty: the log would keep that, as long as a message, for good. */
 interface Upload extends Opening {
   uploadId: string;
   state: 'open' | 'committed' | 'aborted';
@@ -85,15 +86,19 @@ export class CloudUploads implements Reservations {
   session(userId: string, uploadId: string) {
     const { state, cipherSize } = this.upload(userId, uploadId);
     const partCount = Math.ceil(cipherSize / PART_SIZE);
-    return { uploadId, state, partSize: PART_SIZE, partCount, partsReceived: this.parts.received(uploadId) };
+    const partsReceived = this.parts.received(uploadId, cipherSize);
+    return { uploadId, state, partSize: PART_SIZE, partCount, partsReceived };
   }
 
-  putPart(userId: string, uploadId: string, n: number, bytes: Uint8Array): void {
+  async putPart(userId: string, uploadId: string, n: number, bytes: Uint8Array): Promise<void> {
     const { cipherSize } = this.stillOpen(this.upload(userId, uploadId));
-    if (bytes.length === 0 || bytes.length !== Math.min(PART_SIZE, cipherSize - (n - 1) * PART_SIZE)) {
+    if (bytes.length === 0 || bytes.length !== partLength(cipherSize, n)) {
       throw new Refusal(400, 'CLOUD_INVALID', 'the file has no part of this number and length');
     }
-    this.parts.keep(uploadId, n, bytes);
+    await this.parts.keep(uploadId, n, bytes);
+    // Given up meanwhile, when the part wasn't there yet to be removed.
+    const state = this.uploads.get(uploadId)?.state ?? 'aborted';
+    if (state === 'aborted') this.parts.remove(uploadId);
   }
 
   commit(userId: string, uploadId: string): Readonly<CloudNode> {
@@ -104,10 +109,11 @@ export class CloudUploads implements Reservations {
     if (partsReceived.length < partCount)
       throw new Refusal(409, 'CLOUD_UPLOAD_INCOMPLETE', 'parts are missing');
     return this.store.atomically(() => {
+      const committed = { ...upload, nameCipher: '', state: 'committed' } as const;
       // First it lets go of the name that the file is to have.
-      this.uploads.put(uploadId, { ...upload, state: 'committed' });
+      this.uploads.put(uploadId, committed);
       const node = this.tree.add(upload, { uploadId, keyId, plainSize, cipherSize });
-      this.uploads.put(uploadId, { ...upload, state: 'committed', nodeId: node.nodeId });
+      this.uploads.put(uploadId, { ...committed, nodeId: node.nodeId });
       return node;
     });
   }
@@ -116,7 +122,7 @@ export class CloudUploads implements Reservations {
   abort(userId: string, uploadId: string): void {
     const upload = this.upload(userId, uploadId);
     if (upload.state !== 'open') return;
-    this.uploads.put(uploadId, { ...upload, state: 'aborted' });
+    this.uploads.put(uploadId, { ...upload, nameCipher: '', state: 'aborted' });
     this.parts.remove(uploadId);
   }
 

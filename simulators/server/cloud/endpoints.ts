@@ -177,8 +177,8 @@ export function cloudEndpoints({ cloud: { tree, uploads }, keys }: World): Endpo
       params: ofUpload.extend({ n: z.coerce.number().pipe(count.min(1)) }),
       body: bytes,
       answer: nothing,
-      handle: ({ params, body, caller }) => {
-        uploads.putPart(caller.userId, params.uploadId, params.n, body);
+      handle: async ({ params, body, caller }) => {
+        await uploads.putPart(caller.userId, params.uploadId, params.n, body);
         return {};
       },
     }),

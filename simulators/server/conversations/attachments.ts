@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeWhole } from '../frame/files';
+import { flushFolder, writeWhole } from '../frame/files';
 import { Refusal } from '../frame/refusal';
 import type { Collection, Store } from '../frame/store';
 import { notFound } from './conversations';
@@ -45,11 +45,11 @@ export class Attachments {
     return attachment;
   }
 
-  putChunk(ref: AttachmentRef, index: number, bytes: Uint8Array): void {
+  async putChunk(ref: AttachmentRef, index: number, bytes: Uint8Array): Promise<void> {
     const { ciphertextSize, isComplete } = this.uploadOf(ref);
     const length = Math.min(CHUNK_BYTES, ciphertextSize - index * CHUNK_BYTES);
     if (length <= 0 || bytes.length !== length) throw mismatch('the chunk has another length');
-    if (!isComplete) writeWhole(this.pathOf(ref.attachmentId, index), bytes);
+    if (!isComplete) await writeWhole(this.pathOf(ref.attachmentId, index), bytes);
   }
 
   async complete(ref: AttachmentRef, finalSm3: string): Promise<void> {
@@ -63,6 +63,7 @@ export class Attachments {
       hash.update(chunk);
     }
     if (hash.digest('hex') !== finalSm3) throw mismatch('the chunks have another digest');
+    flushFolder(this.pathOf(ref.attachmentId));
     this.attachments.put(ref.attachmentId, { ...this.uploadOf(ref), isComplete: true });
   }
 

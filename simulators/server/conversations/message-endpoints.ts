@@ -143,8 +143,8 @@ export function messageEndpoints({ conversations, messages, attachments }: World
       params: ofChunk,
       body: bytes,
       answer: nothing,
-      handle: ({ params, body, caller }) => {
-        attachments.putChunk(named(params, caller), params.index, body);
+      handle: async ({ params, body, caller }) => {
+        await attachments.putChunk(named(params, caller), params.index, body);
         return {};
       },
     }),

@@ -62,7 +62,10 @@ export function profileEndpoints({ profiles, relationships }: World): Endpoint[]
       }),
       invalid: 'F51_PROFILE_INVALID',
       answer: own.extend({ outcome: z.string() }),
-      handle: ({ body, caller: { userId } }) => ({ outcome: profiles.save(userId, body), ...ownOf(userId) }),
+      handle: async ({ body, caller: { userId } }) => ({
+        outcome: await profiles.save(userId, body),
+        ...ownOf(userId),
+      }),
     }),
     endpoint({
       method: 'POST',

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Accounts } from '../account/accounts';
 import { writeWhole } from '../frame/files';
@@ -38,6 +39,7 @@ export class Profiles {
   private readonly profiles: Collection<Profile>;
   /** By user id and save id. */
   private readonly saves: Collection<{ hash: string }>;
+  private lastSave: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly store: Store,
@@ -71,7 +73,14 @@ export class Profiles {
     return this.of(userId).onboarding;
   }
 
-  save(userId: string, save: ProfileSave): 'saved' | 'replayed' {
+  /** One after another: writing a picture takes a while, in which another save could take its place. */
+  save(userId: string, save: ProfileSave): Promise<'saved' | 'replayed'> {
+    const saved = this.lastSave.then(() => this.saveNext(userId, save));
+    this.lastSave = saved.catch(() => undefined);
+    return saved;
+  }
+
+  private async saveNext(userId: string, save: ProfileSave): Promise<'saved' | 'replayed'> {
     const { relationships, push } = this.areas;
     const { saveId, expectedRev, avatar: change, ...texts } = save;
     const hash = createHash('sha256').update(JSON.stringify(save)).digest('base64url');
@@ -83,7 +92,7 @@ export class Profiles {
     }
 
     const rev = before.rev + 1;
-    if (change.action === 'set') writeWhole(this.avatarPath(userId, rev), pictureOf(change.data));
+    if (change.action === 'set') await writeWhole(this.avatarPath(userId, rev), pictureOf(change.data));
     const avatar = { set: { rev }, keep: before.avatar, remove: null }[change.action];
     const updatedAt = new Date(this.now()).toISOString();
     this.store.atomically(() => {
@@ -99,11 +108,12 @@ export class Profiles {
       this.saves.put(`${userId} ${saveId}`, { hash });
       if (texts.displayName !== before.displayName) relationships.nameChanged(userId);
     });
-    if (before.avatar && change.action !== 'keep') {
-      rmSync(this.avatarPath(userId, before.avatar.rev), { force: true });
-    }
     const contacts = relationships.of(userId).filter(({ standing }) => standing === 'active');
     push.tell([userId, ...contacts.map((pair) => otherOf(pair, userId))], 'profile-changed');
+    if (before.avatar && change.action !== 'keep') {
+      await this.store.flushed();
+      await rm(this.avatarPath(userId, before.avatar.rev), { force: true });
+    }
     return 'saved';
   }
 

@@ -6,7 +6,10 @@ const AUTH_FAILED = 4401;
 
 export type PushKind = 'relationship-changed' | 'conversation-changed' | 'profile-changed';
 
-/** Tells the computers of an account that something has changed, never what. */
+/**
+ * Tells the computers of an account that something has changed, never what. So it needn't wait until the change is on
+ * the disk: the answer to whoever asks for it does.
+ */
 export class Push {
   private readonly callers = new Map<WebSocket, Caller>();
 

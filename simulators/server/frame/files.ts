@@ -1,9 +1,85 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs';
+import { type FileHandle, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { onceFree } from '@corvel/windows-files';
 
-/** For what is too large for the store. After a kill the file is there whole, or as it was. */
-export function writeWhole(path: string, bytes: Uint8Array): void {
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(`${path}.tmp`, bytes);
-  renameSync(`${path}.tmp`, path);
+/** Windows has no handle for a folder; its journal orders the changes. */
+const CAN_OPEN_FOLDERS = process.platform !== 'win32';
+
+/** What a disk answers when it could not keep what was written. */
+const LOST = ['ENOSPC', 'EDQUOT', 'EIO', 'EROFS'];
+
+export function isLost(error: unknown): boolean {
+  return LOST.includes((error as NodeJS.ErrnoException).code ?? '');
+}
+
+/** For a failed flush: not every disk can, and what was written is then as safe as there. */
+export function unlessLost(error: unknown): void {
+  if (isLost(error)) throw error;
+}
+
+export function flushSync(file: number): void {
+  try {
+    fsyncSync(file);
+  } catch (error) {
+    unlessLost(error);
+  }
+}
+
+/** With its place on the disk. Nobody else gets to count on the folder before that. */
+export function makeFolder(folder: string): void {
+  const first = mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (!first) return;
+  for (let made = folder; made.length >= first.length; made = dirname(made)) flushFolder(dirname(made));
+}
+
+/** Puts the names in it on the disk. */
+export function flushFolder(folder: string): void {
+  if (!CAN_OPEN_FOLDERS) return;
+  const handle = openSync(folder, 'r');
+  try {
+    flushSync(handle);
+  } finally {
+    closeSync(handle);
+  }
+}
+
+const writers = new Map<string, Promise<void>>();
+
+/**
+ * For what is too large for the store. Once it resolves, the file is on the disk; after a kill or a power cut before
+ * that it is there whole, or as it was. Several writers of one file take turns.
+ */
+export function writeWhole(path: string, bytes: Uint8Array): Promise<void> {
+  const written = (writers.get(path) ?? Promise.resolve()).then(() => write(path, bytes));
+  const ended = written
+    .catch(() => undefined)
+    .then(() => {
+      if (writers.get(path) === ended) writers.delete(path);
+    });
+  writers.set(path, ended);
+  return written;
+}
+
+async function write(path: string, bytes: Uint8Array): Promise<void> {
+  const [folder, temporary] = [dirname(path), `${path}.tmp`];
+  makeFolder(folder);
+  try {
+    await closeFlushed(await open(temporary, 'w'), (file) => file.writeFile(bytes));
+    await onceFree(() => rename(temporary, path));
+  } catch (error) {
+    // It would take room that a full disk needs.
+    await rm(temporary, { force: true });
+    throw error;
+  }
+  if (CAN_OPEN_FOLDERS) await closeFlushed(await open(folder, 'r'));
+}
+
+async function closeFlushed(file: FileHandle, work?: (file: FileHandle) => Promise<void>): Promise<void> {
+  try {
+    await work?.(file);
+    await file.sync().catch(unlessLost);
+  } finally {
+    await file.close();
+  }
 }

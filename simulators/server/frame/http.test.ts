@@ -4,9 +4,10 @@ import { get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { sm2KeyPair, sm2Sign } from '@corvel/gm-crypto';
 import type { FastifyInstance } from 'fastify';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { z } from 'zod';
 import { createWorld, type World } from '../world';
 import { endpoint } from './endpoint';
@@ -22,7 +23,7 @@ let done: string[];
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'frame-'));
-  world = createWorld({ folder, deliverSms: () => undefined });
+  world = createWorld({ folder, deliverSms: () => undefined, report: () => undefined });
   traffic = new Traffic();
   done = [];
   const answer = z.object({ count: z.number() });
@@ -77,6 +78,36 @@ it('does a request once, however often it is sent under the same id', async () =
   expect(done).toEqual(['a']);
   expect((await post('/work', { ...request, what: 'b' })).status).toBe(409);
   expect(await (await post('/work', { what: 'b' })).json()).toEqual({ count: 2 });
+});
+
+it('answers once all that it can tell of is on the disk', async () => {
+  let flushed = () => {};
+  const flushing = new Promise<void>((done) => {
+    flushed = done;
+  });
+  vi.spyOn(world.store, 'flushed').mockReturnValue(flushing);
+  const answers: number[] = [];
+  // The second one is refused.
+  const requests = [post('/work', { what: 'a' }), post('/signed', {})].map(async (request) =>
+    answers.push((await request).status),
+  );
+  await vi.waitFor(() => expect(world.store.flushed).toHaveBeenCalledTimes(2));
+  await pause(50);
+  expect([done, answers]).toEqual([['a'], []]);
+  flushed();
+  await Promise.all(requests);
+  expect(answers.sort()).toEqual([200, 401]);
+});
+
+it('says of a full disk that the request may succeed later, and of a failed flush that its outcome is open', async () => {
+  const fail = (code?: string) => () => {
+    throw Object.assign(new Error('no room'), { code });
+  };
+  vi.spyOn(done, 'push').mockImplementationOnce(fail('ENOSPC'));
+  expect((await post('/work', { what: 'a' })).status).toBe(503);
+  vi.spyOn(world.store, 'flushed').mockImplementationOnce(async () => fail()());
+  expect((await post('/work', { what: 'a' })).status).toBe(500);
+  expect((await post('/work', { what: 'a' })).status).toBe(200);
 });
 
 it.each([

@@ -3,6 +3,7 @@ import type { z } from 'zod';
 import type { World } from '../world';
 import { AnsweredRequests } from './answered-requests';
 import { bytes, type Endpoint, nothing } from './endpoint';
+import { isLost } from './files';
 import { Refusal } from './refusal';
 import { spoilAnswers } from './spoil-answers';
 import { pathOf, type Traffic } from './traffic';
@@ -30,7 +31,8 @@ export function serve(endpoints: readonly Endpoint[], world: World, traffic?: Tr
       method: endpoint.method,
       url: `/v1${endpoint.path}`,
       handler: async (request, reply) => {
-        const answer = await handle(endpoint, request, world, answered);
+        // An answer, a refusal too, can tell of changes: of its own, or of those that others have just made.
+        const answer = await handle(endpoint, request, world, answered).finally(() => world.store.flushed());
         reply.code(endpoint.status ?? 200);
         if (answer instanceof Uint8Array) {
           reply.type('application/octet-stream');
@@ -45,7 +47,8 @@ export function serve(endpoints: readonly Endpoint[], world: World, traffic?: Tr
   });
   app.setErrorHandler((error: Error & { statusCode?: number }, request, reply) => {
     if (error instanceof Refusal) return reply.code(error.status).send(error.body);
-    const status = error.statusCode ?? 500;
+    // A full disk has undone the request: it may succeed later. Of other failures the outcome is open.
+    const status = isLost(error) ? 503 : (error.statusCode ?? 500);
     if (status >= 500) world.report(`[service] ${request.method} ${pathOf(request.url)}: ${error.stack}`);
     return reply
       .code(status)
