@@ -76,6 +76,7 @@ const starting: Promise<Service> = startService({
       const { phone, ...card } = GIVEN_CARD.parse(JSON.parse(String(request.body)));
       const account = service.world.accounts.byPhone(phone);
       if (account) service.world.cards.register({ ...card, userId: account.userId });
+      await service.world.store.flushed();
       reply.code(account ? 200 : 404).send({});
     });
   },
