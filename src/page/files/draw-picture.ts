@@ -27,7 +27,8 @@ const EXIF = new TextEncoder().encode('Exif');
 
 /**
  * A picture ready to be shown, no larger than a screen needs it: the page never waits for it, however a few bytes
- * unfold. "file": the browser's own element shows it, because it moves, or can't be read to its end.
+ * unfold. "file": the browser's own element shows it, because it moves, or can't be read to its end. Rejects once the
+ * signal is given.
  */
 export async function drawPicture(
   bytes: Uint8Array<ArrayBuffer>,
@@ -42,24 +43,28 @@ export async function drawPicture(
   if (isJpeg && pixels * scansIn(bytes) > MAX_SCANNED_PIXELS) return 'too-complex';
   const fromFile = pixels > MAX_MOVING_PIXELS ? 'too-complex' : 'file';
   if (!type || (!isJpeg && (await isMoving(type, bytes)))) return fromFile;
+  signal?.throwIfAborted();
   return (await drawAside({ bytes, type, size, room: ROOM }, signal)) ?? fromFile;
 }
 
+type Drawn = ImageBitmap | 'too-complex';
+
 /** Null for what can't be read. */
-async function drawAside(
-  order: PictureOrder,
-  signal?: AbortSignal,
-): Promise<ImageBitmap | 'too-complex' | null> {
+async function drawAside(order: PictureOrder, signal?: AbortSignal): Promise<Drawn | null> {
   const worker = new Worker(new URL('./picture-worker.ts', import.meta.url), { type: 'module' });
-  const tooLong = AbortSignal.timeout(PATIENCE_MS);
-  const end = signal ? AbortSignal.any([signal, tooLong]) : tooLong;
-  const answer = new Promise<ImageBitmap | 'too-complex' | null>((settle) => {
-    worker.onmessage = ({ data }) => settle(data);
-    worker.onerror = () => settle(null);
-    end.onabort = () => settle('too-complex');
-  });
-  worker.postMessage(order);
-  return answer.finally(() => worker.terminate());
+  let patience: ReturnType<typeof setTimeout> | undefined;
+  try {
+    return await new Promise<Drawn | null>((settle, fail) => {
+      worker.onmessage = ({ data }) => settle(data);
+      worker.onerror = () => settle(null);
+      patience = setTimeout(() => settle('too-complex'), PATIENCE_MS);
+      signal?.addEventListener('abort', () => fail(signal.reason));
+      worker.postMessage(order);
+    });
+  } finally {
+    clearTimeout(patience);
+    worker.terminate();
+  }
 }
 
 /**
