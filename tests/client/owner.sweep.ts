@@ -110,6 +110,7 @@ function look() {
   const marks = [...front.querySelectorAll('[aria-busy="true"], .cvl-circular-progress')];
   return {
     title: front.querySelector('h1, h2')?.textContent ?? '',
+    isDialog: front !== document.body,
     // biome-ignore lint/performance/useDomNodeTextContent: only what can be seen
     text: front.innerText.replace(/\s+/g, ' '),
     isBusy: marks.some((mark) => mark.checkVisibility()),
@@ -285,11 +286,13 @@ class Life {
       await this.plugIn(this.rightCard);
     }
     await this.fillIn(await this.screen()).catch(() => this.moves.push('the form went away'));
-    const { title, offers } = await this.screen();
-    const spotOf = ({ label, isBig }: Pick<Offer, 'label' | 'isBig'>) => (isBig ? title + label : label);
-    const worth = ({ label, isBig }: Offer) => {
+    const { title, isDialog, offers } = await this.screen();
+    // The way back out of a dialog is another than the page's below it.
+    const spotOf = ({ label, isBig }: Offer) => (isBig || isDialog ? title + label : label);
+    const worth = (offer: Offer) => {
+      const { label, isBig } = offer;
       const isWished = this.wish.test(label);
-      const past = this.pressed[spotOf({ label, isBig })] ?? 0;
+      const past = this.pressed[spotOf(offer)] ?? 0;
       return (isBig ? 3 : 0) + (isWished ? 4 : DETOURS.test(label) ? -5 : 0) - 2 * past;
     };
     const buttons = offers.filter(({ kind }) => kind === 'button' || kind === 'submit');

@@ -107,8 +107,8 @@ it('shows a picture, renames it twice and deletes it', async () => {
   const { page } = client;
   await press('cloud.folder.root');
   await chooseInMenu('照片', 'cloud.menu.detail');
-  const picture = page.getByTestId('asset-detail-page').locator('img');
-  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth), WAIT).toBe(1);
+  const picture = page.getByTestId('asset-detail-page').locator('canvas');
+  await expect.poll(() => picture.evaluate((canvas: HTMLCanvasElement) => canvas.width), WAIT).toBe(1);
   for (const name of ['全家福', '合影']) {
     await press('assets.rename.title');
     await enterAt(page.getByLabel(lookup('cloud.rename.file-name')), name);

@@ -4,6 +4,8 @@ const u16 = (value: number) => [value & 255, value >> 8];
 const u16be = (value: number) => [value >> 8, value & 255];
 const u32be = (value: number) => [...u16be(value >>> 16), ...u16be(value & 0xffff)];
 const ascii = (text: string) => [...Buffer.from(text, 'latin1')];
+/** Of a JPEG. */
+const segment = (kind: number, content: number[]) => [0xff, kind, ...u16be(content.length + 2), ...content];
 
 /** In one colour. */
 export function webpOf(width: number, height: number): Buffer {
@@ -37,7 +39,6 @@ export function jpegOf(side: number, comments = 0): Buffer {
     ...[...entry(0x8769, 4, u32be(70)), ...u32be(0), ...u32be(7200), ...u32be(1)],
     ...[...u16be(2), ...entry(0xa002, 4, claimed), ...entry(0xa003, 4, claimed), ...u32be(0)],
   ];
-  const segment = (kind: number, content: number[]) => [0xff, kind, ...u16be(content.length + 2), ...content];
   return Buffer.from([
     ...[0xff, 0xd8, ...segment(0xe1, exif)],
     ...Array(comments)
@@ -45,5 +46,27 @@ export function jpegOf(side: number, comments = 0): Buffer {
       .flat(),
     ...segment(0xc0, [8, ...u16be(side), ...u16be(side), 1, 1, 0x11, 0]),
     ...[...segment(0xda, [1, 1, 0, 0, 63, 0]), 0, 0],
+  ]);
+}
+
+/** In grey. It goes over its pixels so many times, for which it needs a few bytes each. */
+export function scannedJpegOf(side: number, scans: number): Buffer {
+  const blocks = Math.ceil(side / 8) ** 2;
+  const codes = (table: number, ofLength: number[], value: number) =>
+    segment(0xc4, [table, ...ofLength, ...Array(16 - ofLength.length).fill(0), value]);
+  const head = [
+    ...[0xff, 0xd8, ...segment(0xdb, [0, ...Array(64).fill(1)])],
+    ...segment(0xc2, [8, ...u16be(side), ...u16be(side), 1, 1, 0x11, 0]),
+    ...[...codes(0, [1], 0), ...codes(0x10, [0, 1], 0xe0)],
+  ];
+  const first = [Buffer.from(segment(0xda, [1, 1, 0, 0, 0, 0])), Buffer.alloc(Math.ceil(blocks / 8))];
+  // Two bytes say of 16,384 blocks that nothing is new in them.
+  const empty = Array(Math.ceil(blocks / 2 ** 14) * 2).fill(0);
+  const next = Buffer.from([...segment(0xda, [1, 1, 0, 1, 63, 0]), ...empty]);
+  return Buffer.concat([
+    Buffer.from(head),
+    ...first,
+    ...Array(scans - 1).fill(next),
+    Buffer.from([0xff, 0xd9]),
   ]);
 }

@@ -8,7 +8,7 @@ import { openDrive, PIN, startInService } from '../client/in-service';
 import { pressButton, tabTo } from '../client/keyboard';
 import type { Client } from '../client/start-client';
 import { importBytes, userFolder, vaultIsReady } from './client-vault';
-import { gifOf, jpegOf, webpOf } from './large-pictures';
+import { gifOf, jpegOf, scannedJpegOf, webpOf } from './large-pictures';
 
 const LONG = { timeout: 180_000 };
 
@@ -113,8 +113,8 @@ it('shows a picture in the quick view and on its page', async () => {
   const widthIn = (testId: string) => () =>
     page
       .getByTestId(testId)
-      .locator('img')
-      .evaluate((picture: HTMLImageElement) => picture.naturalWidth);
+      .locator('canvas')
+      .evaluate((picture: HTMLCanvasElement) => picture.width);
   await keys('Space');
   await expect.poll(widthIn('asset-quick-picture'), { timeout: 20_000 }).toBe(1);
   await keys('Enter');
@@ -147,21 +147,25 @@ it('draws a page that is longer than a canvas can be', async () => {
   await expect.poll(inked, { timeout: 30_000 }).toBe(true);
 });
 
-it('draws a photo of 80 million pixels, and nothing that would keep the window still', LONG, async () => {
+it('draws a photo of 200 million pixels, and nothing that would keep the window still', LONG, async () => {
   const pictures = {
     'unfolding.webp': [webpOf(16_384, 16_384), 'unsupported'],
     'widened.gif': [gifOf(16_384, 1), 'unsupported'],
     'dense.jpg': [jpegOf(16_384), 'unsupported'],
     'wordy.jpg': [jpegOf(16_384, 5), 'unsupported'],
     'moving.gif': [gifOf(4000, 2), 'unsupported'],
+    'scanned.jpg': [scannedJpegOf(5000, 40_000), 'unsupported'],
     'photo.webp': [webpOf(10_000, 8000), 'image'],
+    'phone.jpg': [scannedJpegOf(14_142, 2), 'image'],
+    'cut.jpg': [scannedJpegOf(5000, 2).subarray(0, -20_000), 'image'],
+    'small.gif': [gifOf(4, 2), 'image'],
   } as const;
   for (const [name, [bytes]] of Object.entries(pictures)) await importBytes(client, name, bytes);
   for (const [name, [, state]] of Object.entries(pictures)) {
     await goBack();
     await openFile(name.replace(/\..*/, ''));
     await shows('asset-preview-area', state);
-    expect(await page.getByText(lookup('assets.detail.too-large')).count()).toBe(state === 'image' ? 0 : 1);
+    expect(await page.getByText(lookup('assets.detail.too-complex')).count()).toBe(state === 'image' ? 0 : 1);
   }
 });
 
@@ -171,7 +175,7 @@ it('reads texts in three encodings', async () => {
     await importBytes(client, `${name}.txt`, Buffer.from(hex, 'hex'));
   for (const name of Object.keys(texts)) {
     await goBack();
-    await openFile(name);
+    await openFile(name.replace(/\..*/, ''));
     expect(await page.getByLabel(lookup('assets.preview.text')).textContent()).toBe('合同');
   }
 });
@@ -223,7 +227,7 @@ it('files, replaces, exports, copies and deletes by keyboard', async () => {
 
   await press('vault-detail-delete');
   await press('vault-delete-confirm');
-  await page.getByText(lookup('assets.card.file-count', { count: 11 })).waitFor();
+  await page.getByText(lookup('assets.card.file-count', { count: 15 })).waitFor();
 });
 
 it('shows nothing of the vault once the card is pulled, on any page', { timeout: 240_000 }, async () => {

@@ -785,6 +785,7 @@ export const ENTRIES = {
   'assets.detail.preparing': state('正在准备预览'),
   'assets.detail.unsupported': state('暂不支持预览这种格式。'),
   'assets.detail.too-large': error('文件较大，无法在这里预览。可以用本机应用打开。'),
+  'assets.detail.too-complex': error('这张图片过大或过于复杂，无法在这里预览。可以用本机应用打开。'),
   'assets.detail.preview-failed': error('暂时无法显示预览。'),
   'assets.detail.unknown.title': navigation('资料内容待确认'),
   'assets.detail.unknown.desc': error('暂时无法读取这份资料的内容。请保持Corvel连接，稍后重新打开。'),
@@ -1191,6 +1192,7 @@ export const ENTRIES = {
   'cloud.retrieve.choose': cta('选择位置'),
   'cloud.upload.too-large': error('这个文件超过单文件上限 {limit}，无法上传。', 'limit'),
   'cloud.preview.too-large': error('文件较大，无法在这里预览。可以先取回到加密空间再打开。'),
+  'cloud.preview.too-complex': error('这张图片过大或过于复杂，无法在这里预览。可以先取回到加密空间再打开。'),
 
   // workspace
   'workspace.title': navigation('加密空间'),

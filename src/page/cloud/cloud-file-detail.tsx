@@ -49,6 +49,7 @@ export function CloudFileDetail({ item, path, onBack, onRenamed, onRetrieve, onS
         preview={preview}
         title={lookup('cloud.detail.title')}
         tooLargeKey="cloud.preview.too-large"
+        tooComplexKey="cloud.preview.too-complex"
         labels={false}
         categories={[]}
         tags={[]}

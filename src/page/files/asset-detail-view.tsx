@@ -47,6 +47,7 @@ export interface AssetDetailViewProps {
   /** Under the preview. */
   note?: ReactNode;
   tooLargeKey?: TextKey;
+  tooComplexKey?: TextKey;
 }
 
 /** The page of one file: what it is, what it holds, where it is filed and where it came from. */
@@ -62,6 +63,7 @@ export function AssetDetailView({
   title = lookup('assets.detail.title'),
   note,
   tooLargeKey,
+  tooComplexKey,
 }: AssetDetailViewProps) {
   const arrival = useArrival();
   return (
@@ -84,7 +86,12 @@ export function AssetDetailView({
         <div className="cvl-asset-detail">
           <Summary asset={asset} onRename={editing?.onRename} actions={actions} />
           <div className="cvl-asset-detail__main">
-            <AssetPreview asset={asset} preview={preview} tooLargeKey={tooLargeKey} />
+            <AssetPreview
+              asset={asset}
+              preview={preview}
+              tooLargeKey={tooLargeKey}
+              tooComplexKey={tooComplexKey}
+            />
             {note}
           </div>
           <PageCard className="cvl-asset-detail__side">

@@ -3,6 +3,7 @@ import { type ReactNode, useMemo, useState } from 'react';
 import { Alert, CircularProgress, LongText } from '../kit';
 import './asset-preview.css';
 import { type DrawFailure, PdfViewer } from './pdf-viewer';
+import { Picture } from './picture';
 import { FileIcon } from './row-parts';
 import type { AssetPreviewState } from './use-asset-preview';
 
@@ -10,9 +11,15 @@ export interface AssetPreviewProps {
   asset: { id: string; extension: string; content: 'present' | 'missing' };
   preview: AssetPreviewState;
   tooLargeKey?: TextKey;
+  tooComplexKey?: TextKey;
 }
 
-export function AssetPreview({ asset, preview, tooLargeKey = 'assets.detail.too-large' }: AssetPreviewProps) {
+export function AssetPreview({
+  asset,
+  preview,
+  tooLargeKey = 'assets.detail.too-large',
+  tooComplexKey = 'assets.detail.too-complex',
+}: AssetPreviewProps) {
   // The asset whose bytes came, and couldn't be drawn.
   const [undrawn, setUndrawn] = useState<{ id: string; reason: DrawFailure } | null>(null);
   if (undrawn !== null && undrawn.id !== asset.id) setUndrawn(null);
@@ -39,7 +46,7 @@ export function AssetPreview({ asset, preview, tooLargeKey = 'assets.detail.too-
   if (preview.kind === 'image' && !undrawn) {
     return (
       <Area state="image">
-        <img src={preview.url} alt="" draggable={false} onError={() => markUndrawn('broken')} />
+        <Picture of={preview.picture} onError={() => markUndrawn('broken')} />
       </Area>
     );
   }
@@ -58,12 +65,16 @@ export function AssetPreview({ asset, preview, tooLargeKey = 'assets.detail.too-
     );
   }
 
-  const failed = refusal !== undefined && refusal !== 'too-large' && refusal !== 'unsupported';
-  const unsupported = refusal === 'too-large' ? tooLargeKey : 'assets.detail.unsupported';
+  const explained: Partial<Record<NonNullable<typeof refusal>, TextKey>> = {
+    'too-large': tooLargeKey,
+    'too-complex': tooComplexKey,
+    unsupported: 'assets.detail.unsupported',
+  };
+  const text = explained[refusal ?? 'unsupported'];
   return (
-    <Area state={failed ? 'failed' : 'unsupported'}>
+    <Area state={text ? 'unsupported' : 'failed'}>
       <FileIcon extension={asset.extension} size={88} />
-      <p>{lookup(failed ? 'assets.detail.preview-failed' : unsupported)}</p>
+      <p>{lookup(text ?? 'assets.detail.preview-failed')}</p>
     </Area>
   );
 }

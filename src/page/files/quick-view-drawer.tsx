@@ -6,6 +6,7 @@ import { Button, CircularProgress, Drawer, Verbatim } from '../kit';
 import { useLastContent, usePresence } from '../kit/layers/use-presence';
 import { categoryName, DetailField, DetailFields, OriginFields } from './facts';
 import { typeText, type VaultListRow } from './list-model';
+import { Picture } from './picture';
 import './quick-view-drawer.css';
 import { FileIcon } from './row-parts';
 import { useSizeFormat } from './size-format';
@@ -62,13 +63,13 @@ function QuickView({
 }: Omit<QuickViewDrawerProps, 'onClose'> & { row: VaultListRow }) {
   const formatSize = useSizeFormat();
   const preview = useAssetPreview(row, loadImage, previewKinds);
-  const [brokenUrl, setBrokenUrl] = useState<string | null>(null);
+  const [broken, setBroken] = useState<unknown>(null);
   const loading = preview.kind === 'loading';
   return (
     <div className="cvl-quick-view">
       <div className="cvl-quick-view__picture" aria-busy={loading} data-testid="asset-quick-picture">
-        {preview.kind === 'image' && preview.url !== brokenUrl ? (
-          <img src={preview.url} alt="" draggable={false} onError={() => setBrokenUrl(preview.url)} />
+        {preview.kind === 'image' && preview.picture !== broken ? (
+          <Picture of={preview.picture} onError={() => setBroken(preview.picture)} />
         ) : (
           <FileIcon extension={row.extension} size={88} />
         )}

@@ -6,15 +6,17 @@ import {
   type PreviewResult,
 } from '#shared/vault-preview';
 import { decodePreviewText } from './decode-preview-text';
-import { isTooLargeToDraw } from './drawable-picture';
+import { drawPicture } from './draw-picture';
 
 export type AssetPreviewState =
   | { kind: 'none' }
   | { kind: 'loading' }
-  | { kind: 'image'; url: string }
+  /** Drawn already, or where the browser finds one that moves. */
+  | { kind: 'image'; picture: ImageBitmap | string }
   | { kind: 'pdf'; bytes: Uint8Array }
   | { kind: 'text'; text: string }
-  | { kind: 'failed'; reason: PreviewFailure };
+  /** "too-complex": a picture that would take too long, or too much memory. */
+  | { kind: 'failed'; reason: PreviewFailure | 'too-complex' };
 
 /** Another function is another fetch: keep it the same from render to render. */
 export type PreviewLoader = (id: string) => Promise<PreviewResult>;
@@ -38,19 +40,20 @@ export function useAssetPreview(
 
   useEffect(() => {
     if (id === null || !load) return;
-    let stale = false;
-    let url = '';
+    const leaving = new AbortController();
+    const { signal } = leaving;
     void load(id)
-      .then(stateOf)
+      .then((result) => stateOf(result, signal))
       .catch((): AssetPreviewState => ({ kind: 'failed', reason: 'unreadable' }))
       .then((state) => {
-        if (state.kind === 'image') url = state.url;
-        if (stale) URL.revokeObjectURL(url);
-        else setHeld({ id, state });
+        if (signal.aborted) release(state);
+        else {
+          signal.addEventListener('abort', () => release(state));
+          setHeld({ id, state });
+        }
       });
     return () => {
-      stale = true;
-      URL.revokeObjectURL(url);
+      leaving.abort();
       setHeld(null);
     };
   }, [id, load]);
@@ -59,12 +62,23 @@ export function useAssetPreview(
   return held?.id === id ? held.state : LOADING;
 }
 
-async function stateOf(result: PreviewResult): Promise<AssetPreviewState> {
+function release(state: AssetPreviewState): void {
+  if (state.kind !== 'image') return;
+  if (typeof state.picture === 'string') URL.revokeObjectURL(state.picture);
+  else state.picture.close();
+}
+
+async function stateOf(result: PreviewResult, signal: AbortSignal): Promise<AssetPreviewState> {
+  signal.throwIfAborted();
   if (!result.ok) return { kind: 'failed', reason: result.reason };
   const { kind, mime } = result;
   const bytes = result.bytes as Uint8Array<ArrayBuffer>;
   if (kind === 'pdf') return { kind, bytes };
   if (kind === 'text') return { kind, text: decodePreviewText(bytes) };
-  if (await isTooLargeToDraw(bytes)) return { kind: 'failed', reason: 'too-large' };
-  return { kind, url: URL.createObjectURL(new Blob([bytes], { type: mime })) };
+  const picture = await drawPicture(bytes, signal);
+  if (picture === 'too-complex') return { kind: 'failed', reason: picture };
+  return {
+    kind,
+    picture: picture === 'file' ? URL.createObjectURL(new Blob([bytes], { type: mime })) : picture,
+  };
 }

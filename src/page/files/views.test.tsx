@@ -10,7 +10,9 @@ import type { VaultListRow } from './list-model';
 import { type AssetPreviewState, useAssetPreview } from './use-asset-preview';
 import { SELECT_DELAY_MS } from './use-row-control';
 
-vi.mock('./drawable-picture', () => ({ isTooLargeToDraw: async ({ length }: Uint8Array) => length > 1 }));
+vi.mock('./draw-picture', () => ({
+  drawPicture: async ({ length }: Uint8Array) => (length > 1 ? 'too-complex' : 'file'),
+}));
 
 afterEach(() => {
   cleanup();
@@ -106,8 +108,8 @@ describe('previews', () => {
     const { rerender, unmount } = renderHook(
       (id: string) => {
         const state = useAssetPreview({ id, extension: 'png' }, load, PREVIEW_KINDS);
-        const shown = { ...{ url: '', reason: '' }, ...state };
-        seen.add(`${id}: ${shown.url || shown.reason || shown.kind}`);
+        const shown = { ...{ picture: '', reason: '' }, ...state };
+        seen.add(`${id}: ${shown.picture || shown.reason || shown.kind}`);
       },
       { initialProps: 'a' },
     );
@@ -120,7 +122,7 @@ describe('previews', () => {
     expect([...seen]).toEqual(['a: loading', 'a: blob:a', 'b: loading', 'c: loading', 'c: blob:c']);
     rerender('d');
     await answer('d', 2);
-    expect([[...seen].at(-1), [...living]]).toEqual(['d: too-large', []]);
+    expect([[...seen].at(-1), [...living]]).toEqual(['d: too-complex', []]);
     rerender('e');
     await answer('e');
     expect([...living]).toEqual(['blob:e']);
@@ -132,6 +134,7 @@ describe('previews', () => {
     ['missing', { kind: 'text', text: 'x' }, 'assets.detail.unknown.title'],
     ['present', { kind: 'failed', reason: 'unreadable' }, 'assets.detail.unknown.title'],
     ['present', { kind: 'failed', reason: 'too-large' }, 'assets.detail.too-large'],
+    ['present', { kind: 'failed', reason: 'too-complex' }, 'assets.detail.too-complex'],
     ['present', { kind: 'failed', reason: 'not-ready' }, 'assets.detail.preview-failed'],
     ['present', { kind: 'none' }, 'assets.detail.unsupported'],
   ] as const)('content %s, %o: %s', (content, preview, text) => {
@@ -140,7 +143,7 @@ describe('previews', () => {
   });
 
   it('says so when a picture is none, for that asset only', () => {
-    const preview: AssetPreviewState = { kind: 'image', url: 'blob:x' };
+    const preview: AssetPreviewState = { kind: 'image', picture: 'blob:x' };
     const of = (id: string) => (
       <AssetPreview asset={{ id, extension: 'png', content: 'present' }} preview={preview} />
     );

@@ -5,6 +5,7 @@ import type { UpdateState } from '#shared/update';
 import { formatHandle } from '../lib/format-handle';
 import { updateHasNews } from '../settings/update-news';
 import type { CardIndicatorState } from '../shell/card-indicator';
+import { needsAttention } from '../tasks/task-list';
 
 /** Something that wants the user's attention. */
 export interface Notice {
@@ -132,7 +133,7 @@ function named(name: string | null, withName: TextKey, without: TextKey): Pick<N
 
 function taskNotices(tasks: TaskSnapshot): Notice[] {
   if (tasks.kind !== 'ready') return [];
-  const jobs = tasks.tasks.filter(({ status }) => status === 'needs-action' || status === 'unknown');
+  const jobs = tasks.tasks.filter(needsAttention);
   if (jobs.length === 0) return [];
   const states = jobs.map(({ id, status }) => `${id}:${status}`).sort();
   return [

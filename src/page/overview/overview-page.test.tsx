@@ -126,7 +126,8 @@ describe('the continue list', () => {
           sampleTask('a', 'conv-send-file'),
           sampleTask('b', 'conv-send-file', { status: 'unknown' }),
           sampleTask('c', 'vault-import', { status: 'waiting-card' }),
-          sampleTask('d', 'vault-import', { status: 'paused' }),
+          sampleTask('d', 'cloud-upload', { status: 'paused' }),
+          sampleTask('e', 'vault-preview', { status: 'paused' }),
         ]),
       'conversation.contacts': () =>
         bookOf({ outgoing: [contactOf('x'), contactOf('y', { displayName: 'Y', requestUnknown: true })] }),
@@ -147,7 +148,7 @@ describe('the continue list', () => {
     const [tasks, messaging] = [lookup('nav.v12.tasks'), lookup('nav.v12.messaging')];
     expect(rows()).toEqual([
       driveRow,
-      `${tasks}${lookup('overview.task.files-attention', { count: 1 })}`,
+      `${tasks}${lookup('overview.task.files-attention', { count: 2 })}`,
       `${tasks}${lookup('overview.task.files-running', { count: 1 })}`,
       `${messaging} · Mine${lookup('overview.task.unknown-count', { count: 3 })}`,
       `${messaging} · Mine${lookup('conv.status.sending')}`,

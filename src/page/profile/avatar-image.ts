@@ -1,6 +1,6 @@
 import type { TextKey } from '@corvel/i18n';
 import { PROFILE_AVATAR_MAX_BYTES, PROFILE_AVATAR_SOURCE_MAX_BYTES } from '#shared/profile';
-import { isTooLargeToDraw } from '../files/drawable-picture';
+import { drawPicture } from '../files/draw-picture';
 
 export const AVATAR_SOURCE_TYPES: readonly string[] = ['image/png', 'image/jpeg', 'image/webp'];
 const AVATAR_WEBP_QUALITIES = [0.9, 0.8, 0.7, 0.55];
@@ -31,14 +31,16 @@ function bytesToBase64(bytes: Uint8Array): string {
 
 /** The picture's middle square as a small WebP, in base64. Drawn anew, it carries none of the file's metadata. */
 export async function normalizeAvatarImage(source: Blob): Promise<string> {
-  const isTooLarge = await isTooLargeToDraw(new Uint8Array(await source.arrayBuffer()));
-  const picture = isTooLarge ? null : await createImageBitmap(source).catch(() => null);
+  const drawn = await drawPicture(new Uint8Array(await source.arrayBuffer()));
+  if (drawn === 'too-complex') throw new Error(drawn);
+  // Of one that moves, the first picture.
+  const picture = drawn === 'file' ? await createImageBitmap(source) : drawn;
   try {
-    const data = picture && (await encodeSquare(picture));
+    const data = await encodeSquare(picture);
     if (!data) throw new Error('unreadable');
     return data;
   } finally {
-    picture?.close();
+    picture.close();
   }
 }
 

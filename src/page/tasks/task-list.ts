@@ -3,9 +3,14 @@ import { isFinished, type TaskModule, type TaskSnapshot, type TaskView } from '#
 export type TaskTab = 'open' | 'finished';
 export type TaskFilter = TaskModule | 'all';
 
-/** It won't go on unless its owner does something. */
-export const needsAttention = ({ status }: Pick<TaskView, 'status'>): boolean =>
-  status === 'needs-action' || status === 'unknown';
+export const isPreviewTask = ({ kind }: Pick<TaskView, 'kind'>): boolean =>
+  kind === 'vault-preview' || kind === 'cloud-preview';
+
+/** It won't go on unless its owner does something. Nobody waits for a preview that was broken off. */
+export const needsAttention = (task: Pick<TaskView, 'status' | 'kind'>): boolean =>
+  task.status === 'needs-action' ||
+  task.status === 'unknown' ||
+  (task.status === 'paused' && !isPreviewTask(task));
 
 /** By job id: where a job stays for now, whatever becomes of it. */
 export type HeldPlaces = ReadonlyMap<string, number>;

@@ -1,7 +1,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import { TASK_KINDS, type TaskAction, type TaskModule, type TaskView } from '#shared/tasks';
 import { formatLocalTime } from '../lib/format-date';
-import type { TaskTab } from './task-list';
+import { isPreviewTask, type TaskTab } from './task-list';
 import { TASK_STATUS_KEYS } from './task-steps';
 
 export const TASK_MODULE_LABELS: Readonly<Record<TaskModule, TextKey>> = {
@@ -31,8 +31,6 @@ const ACTION_LABELS: Readonly<Record<TaskAction, TextKey>> = {
 };
 
 /** A preview is stopped, not cancelled: nothing is lost with it. */
-const isPreviewTask = ({ kind }: TaskView): boolean => kind === 'vault-preview' || kind === 'cloud-preview';
-
 export function taskStatusKey(task: TaskView): TextKey {
   if (isPreviewTask(task) && task.status === 'cancelling') return 'tasks.status.stopping-preview';
   return TASK_STATUS_KEYS[isPreviewTask(task) && task.status === 'cancelled' ? 'ended' : task.status];

@@ -7,6 +7,9 @@ import { ENDLESS_WORDS, manyFiles, SAMPLE_SOURCE, sampleVault } from '../sample-
 import type { Scene, Section } from '../section';
 import { never, pause, type Step, walk } from '../walk';
 
+/** 16,384 pixels wide and high. */
+const HUGE_PICTURE = 'UklGRhoAAABXRUJQVlA4TA0AAAAv////DyhAAQrQ/wIAAA==';
+
 /** Clicks a row of the folder, or double-clicks it. In a low window it is drawn only once the view comes near it. */
 const onRow =
   (fileName: string, type: 'click' | 'dblclick'): Step =>
@@ -78,6 +81,12 @@ export const section: Section = {
       }),
     }),
     picture: scene(detail('全家福2026.jpg')),
+    'picture-too-complex': scene(detail('全家福2026.jpg'), {
+      'vault.preview': () => ({
+        ...{ ok: true, kind: 'image', mime: 'image/webp' },
+        bytes: Uint8Array.from(atob(HUGE_PICTURE), (byte) => byte.charCodeAt(0)),
+      }),
+    }),
     text: scene(detail('会议纪要.txt')),
     'endless-words': scene(detail('会议纪要.txt'), {
       'vault.preview': () => ({
