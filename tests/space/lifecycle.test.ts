@@ -355,11 +355,11 @@ describe('closing', () => {
     await run.lifecycle.onRemoved();
     expect([run.answers(), run.overdue, run.calls('QCRDDismountVolume')]).toEqual([
       [null, 'M'],
-      [true],
+      ['unverified'],
       calls,
     ]);
     await expect.poll(run.answers).toEqual(CLOSED);
-    await expect.poll(() => run.overdue).toEqual([true, false]);
+    await expect.poll(() => run.overdue).toEqual(['unverified', null]);
     expect(run.calls('QCRDDismountVolume')).toBe(calls + 3);
     expect([await run.open(), read()]).toEqual(['restored', 'kept']);
   });

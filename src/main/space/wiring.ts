@@ -57,7 +57,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
       installDir: env.installDir,
       files: workspaceFiles,
       onOpened: (letter) => void applySpaceVolumeLabel(letter, { log: note }),
-      onOverdue: () => host.refresh(),
+      onChange: () => host.refresh(),
       log: note,
     });
   const host = createHost(context, neighbours, lifecycle, () => {
@@ -72,17 +72,14 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
       const closing = lifecycle?.onRemoved();
       // Its use has ended already. Not at once: the caller may have more to tell the host, such as sleep.
       queueMicrotask(() => host.refresh());
-      await closing;
+      await closing?.finally(() => host.refresh());
     },
   };
   const closeLogged = () =>
     mounted.close().catch((error) => log.error('[workspace] the close failed', error));
 
   card.onEvent((event) => {
-    if (event.type === 'removed') {
-      const drive = mounted.drive();
-      void closeLogged().then(() => drive && host.onRemovalChecked());
-    }
+    if (event.type === 'removed') void closeLogged();
     host.applyCardEvent(event);
   });
   desktop.windows.onFocus(() => host.refresh());
@@ -165,7 +162,9 @@ function createHost(
     hasUnregisteredSpaceFile: (serial) => lifecycle?.hasUnregisteredSpaceFile(serial) ?? false,
     mountedDrive: () => lifecycle?.drive.usable() ?? null,
     closeLostDrive,
-    isCloseOverdue: () => lifecycle?.drive.isOverdue() ?? false,
+    isDriveReadable: () => (lifecycle?.drive.readable() ?? null) !== null,
+    isClosing: () => lifecycle?.drive.isClosing() ?? false,
+    closeDelay: () => lifecycle?.drive.overdue() ?? null,
     async sessionActive() {
       const adapter = real?.supervisor.getAdapter();
       if (!real || !adapter) return false;
@@ -175,7 +174,8 @@ function createHost(
       const result = await lifecycle?.restore(serial);
       if (result?.kind === 'restored') return { kind: 'mounted', drive: result.driveLetter };
       if (result) note(`not opened · ${result.kind}${'reason' in result ? ` ${result.reason}` : ''}`);
-      return { kind: 'failed' };
+      const isDiskFull = result?.kind === 'no-active-mounted' && result.reason === 'disk-full';
+      return { kind: isDiskFull ? 'disk-full' : 'failed' };
     },
     readCapacity: (drive) => readCapacity(drive, files),
     openExplorer: async (drive) => (await desktop.shell.openPath(rootOf(drive))) === '',

@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import { type ReactNode, useState } from 'react';
 import { Alert, Button, useTell } from '../../kit';
+import { ClosingWait } from '../../space/closing-wait';
 import { WarningDialog } from './warning-dialog';
 
 export interface LogoutDialog {
@@ -44,6 +45,7 @@ export function useLogoutDialog(spaceOpen: boolean): LogoutDialog {
       }
     >
       <p>{lookup('settings.acct.logout.desc')}</p>
+      {running && <ClosingWait />}
       {spaceOpen && (
         <Alert severity="warning" role="note">
           {lookup('quitguard.detail')}

@@ -2,6 +2,7 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { type ReactNode, useState } from 'react';
 import type { UnbindThisPcResult } from '#shared/settings';
 import { Alert, Button } from '../../kit';
+import { ClosingWait } from '../../space/closing-wait';
 import { Actions, Failure, HardwareSection, Note, SettingRow, SettingsForm } from '../parts/layout';
 import { useAttempt } from '../parts/use-attempt';
 import { useFields } from '../parts/use-fields';
@@ -100,6 +101,7 @@ function ConfirmForm({ spaceOpen, busy, error, onConfirm, onCancel }: UnbindPcSe
       <p>{lookup('settings.unpc.body')}</p>
       <CardPinInput {...field('pin')} labelKey="settings.action.pin" testId="unbind-pc-pin" />
       <Failure error={error} />
+      {busy && <ClosingWait />}
       <Actions>
         <Button disabled={busy} onClick={onCancel} data-testid="unbind-pc-cancel">
           {lookup('common.cancel')}
