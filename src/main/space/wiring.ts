@@ -1,5 +1,5 @@
 import { log } from '@corvel/log';
-import { normalizeDrive, SPACE_STATUS_TOPIC } from '#shared/space';
+import { type CloseDelay, normalizeDrive, SPACE_STATUS_TOPIC } from '#shared/space';
 import type { CardChecks } from '../activation/activation-host';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
@@ -34,6 +34,8 @@ export interface WiredSpace extends ClientSpace {
   /** The client is ending: no drive opens any more. */
   keepClosed(): void;
   isClosing(): boolean;
+  /** What keeps a drive open that nobody may use any more; null for the first moments of its closing. */
+  closeDelay(): CloseDelay | null;
   /** While it holds, nobody but the growth that has closed the drive may open it. */
   isUnderMaintenance(): boolean;
 }
@@ -115,6 +117,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
     start: () => void closeLogged(),
     keepClosed: () => lifecycle?.drive.refuseOpenings(),
     isClosing: () => lifecycle?.drive.isClosing() ?? false,
+    closeDelay: () => lifecycle?.drive.overdue() ?? null,
     isUnderMaintenance: () => lifecycle?.drive.isUnderMaintenance() ?? false,
     dataArea: {
       async verifyRecovery() {
