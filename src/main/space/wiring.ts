@@ -18,7 +18,7 @@ import { SpaceHost } from './space-host';
 type SpaceContext = Pick<ClientContext, 'desktop' | 'events' | 'env' | 'files'>;
 
 interface SpaceNeighbours {
-  card: Pick<ClientCard, 'signals' | 'real' | 'onEvent'>;
+  card: Pick<ClientCard, 'signals' | 'real' | 'onEvent' | 'readPresence'>;
   /** The activation host of the moment. */
   checks: () => Pick<CardChecks, 'inspect' | 'newPinDue' | 'verifyPinForSpace' | 'checkPcBound'>;
 }
@@ -149,7 +149,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
 
 function createHost(
   { desktop, events, files }: SpaceContext,
-  { card: { signals, real }, checks }: SpaceNeighbours,
+  { card: { signals, real, readPresence }, checks }: SpaceNeighbours,
   lifecycle: WorkspaceLifecycle | null,
   closeLostDrive: () => void,
 ): SpaceHost {
@@ -176,6 +176,8 @@ function createHost(
     async mountSpace(serial) {
       const result = await lifecycle?.restore(serial);
       if (result?.kind === 'restored') return { kind: 'mounted', drive: result.driveLetter };
+      // Pulled out, the card ends an opening before anybody knows that it has gone.
+      await readPresence();
       if (result) note(`not opened · ${result.kind}${'reason' in result ? ` ${result.reason}` : ''}`);
       const isDiskFull = result?.kind === 'no-active-mounted' && result.reason === 'disk-full';
       return { kind: isDiskFull ? 'disk-full' : 'failed' };
