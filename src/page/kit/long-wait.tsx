@@ -10,5 +10,11 @@ export function LongWait({ text }: { text: TextKey }) {
     const timer = setTimeout(() => setIsLong(true), PATIENCE_MS);
     return () => clearTimeout(timer);
   }, []);
-  return isLong && <p data-testid="long-wait">{lookup(text)}</p>;
+  return (
+    isLong && (
+      <p className="cvl-long-wait" data-testid="long-wait">
+        {lookup(text)}
+      </p>
+    )
+  );
 }
