@@ -153,7 +153,8 @@ export class QuitGuard {
         log.error('[workspace] 退出前卸载失败', error);
       });
     }
-    await this.outlastRefusals(CLOSE_LIMIT_MS);
+    // Who is there learns at once what only they can change. It is tried on all the same.
+    await this.outlastRefusals(this.isAttended && closeDelay() === 'disk-full' ? 0 : CLOSE_LIMIT_MS);
     await notice.end();
     if (space.drive() !== null) await this.tellStillOpen();
     this.tornDown = true;
