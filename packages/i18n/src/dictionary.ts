@@ -286,7 +286,7 @@ export const ENTRIES = {
   'quitguard.cancel': cta('取消'),
   'quitguard.logout.confirm': cta('仍要退出登录'),
   'quitguard.quit.confirm': cta('仍要退出'),
-  'quitguard.closing.exit': wait('完成后程序会自动退出。请不要关闭电脑。'),
+  'quitguard.closing.exit': wait('完成后程序会自动退出。'),
   'quitguard.closing.restart': wait('上次退出尚未完成。完成后程序会重新启动。'),
   'quitguard.unclosed.message': error('加密空间尚未关闭，其中的文件仍可能被读取。'),
   'quitguard.unclosed.disk-full': error('安装盘剩余空间不足。请清理安装盘，再启动程序，加密空间会随即关闭。'),

@@ -47,7 +47,7 @@ export class ClosingNotice {
     this.isTold = true;
     const close = new AbortController();
     const gone = tell(this.deps.dialogs, {
-      ...closingBox(lookup('space.closing.long')),
+      ...closingBox(lookup('space.state.closing.desc')),
       detail: lookup(this.isRestarting ? 'quitguard.closing.restart' : 'quitguard.closing.exit'),
       until: close.signal,
     }).then(() => {
