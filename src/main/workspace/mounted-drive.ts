@@ -283,14 +283,15 @@ export class MountedDrive {
 
   /** Sees a close through that the driver has refused. Ends with the client, which it doesn't keep alive. */
   private async closeAgain(): Promise<void> {
-    if (this.closesAgain) return;
     if (this.unwanted() === null) {
       // What was told of it is over.
       if (this.delay !== null) this.tell(null);
       return;
     }
-    this.closesAgain = true;
     this.tell(this.refusal);
+    // The last drive that was refused may have been opened again since.
+    if (this.closesAgain) return;
+    this.closesAgain = true;
     while (this.unwanted() !== null) {
       await pause(this.deps.closeAgainMs ?? CLOSE_AGAIN_MS, undefined, { ref: false });
       await this.turns(async () => {
