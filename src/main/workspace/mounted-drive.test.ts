@@ -7,7 +7,9 @@ it('tells of each close that is refused, however soon it follows on another', as
   const drive = new MountedDrive({
     port: {
       format: async () => undefined,
-      mount: async () => void (stands = true),
+      mount: async () => {
+        stands = true;
+      },
       dismount: async () => {
         throw new WorkspaceVolumeError('COMM_FAIL', 'refused');
       },
