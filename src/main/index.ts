@@ -171,6 +171,7 @@ function compose(): void {
     space: space.mounted,
     keepSpaceClosed: space.keepClosed,
     isClosingSpace: space.isClosing,
+    closeDelay: space.closeDelay,
     ...tasks.forQuitGuard,
     app,
   });

@@ -94,7 +94,7 @@ export type ActivationSpacePrecheck =
 /** Drives are a letter and a colon. */
 export type BuildSpaceResult =
   | { ok: true; workspace: SpaceProposal }
-  | { ok: false; reason: 'card-changed' | 'too-small' | 'conflict' | 'unknown' }
+  | { ok: false; reason: 'card-changed' | 'too-small' | 'disk-full' | 'conflict' | 'unknown' }
   /** Nothing was built: this is what can be had now. */
   | ({ ok: false; reason: 'changed' } & SpaceProposal)
   | { ok: false; reason: 'failed'; retryable: boolean };

@@ -11,11 +11,14 @@ export type Drive = `${string}:`;
 /** "m", "M:" and "m:\" are all "M:". */
 export const normalizeDrive = (text: string): Drive => `${text.replace(/[:\\/]+$/, '').toUpperCase()}:`;
 
+/** Why a drive that is to be closed may still be open: it takes a while, the disk has no room, or nobody knows. */
+export type CloseDelay = 'closing' | 'disk-full' | 'unverified';
+
 /** How the card and its encrypted space stand, as every screen shows it. */
 export type SpaceStatus =
   | { kind: 'checking' }
-  /** `notice` tells how a removal with an open space ended: whether its drive is known to be gone. */
-  | { kind: 'no-card'; notice?: 'closed' | 'unverified' }
+  /** `notice` tells what has become of the space that was open when the card was removed. */
+  | { kind: 'no-card'; notice?: 'closed' | CloseDelay }
   | { kind: 'multi-card' }
   | { kind: 'card-fault' }
   | { kind: 'pin-locked' }
@@ -31,8 +34,10 @@ export type SpaceStatus =
   | { kind: 'old-file' }
   | { kind: 'open'; drive: Drive; capacity: SpaceCapacity | null }
   | { kind: 'opening' }
-  | { kind: 'open-failed' }
-  | { kind: 'open-unknown' }
+  /** `diskFull`: once there is room it can be opened. */
+  | { kind: 'open-failed'; diskFull?: true }
+  /** `delay`: its drive is being closed. */
+  | { kind: 'open-unknown'; delay?: Exclude<CloseDelay, 'unverified'> }
   | { kind: 'not-open' }
   /** `newPinDue`: a reset has left the card with the factory PIN, and no other may be asked for. */
   | { kind: 'pin-required'; afterSleep?: true; newPinDue?: true };

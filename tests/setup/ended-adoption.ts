@@ -66,7 +66,8 @@ export async function endAdoptionAt(at: number): Promise<string | null> {
 async function replaceCard(client: Client): Promise<void> {
   const smsCode = () => client.server.smsCode(PHONE);
   client.card.pull();
-  await spaceStatusIs(client, { kind: 'no-card' });
+  // The closing's own steps don't count.
+  await spaceStatusIs(client, { kind: 'no-card', notice: 'closed' });
   await ask(client, 'recovery.sendSms');
   const application = { clientRequestId: 'application-1', smsCode: smsCode(), problemType: 'lost' };
   expect(await ask(client, 'recovery.submit', application)).toMatchObject({ state: 'created' });

@@ -47,9 +47,9 @@ it("gives the lost card's folders to its replacement, also a drive that it can't
   const smsCode = () => li.server.smsCode(LI_PHONE);
   li.card.pull();
   await spaceStatusIs(li, { kind: 'no-card' });
-  // The letter goes before the file is written.
+  // Until then the driver may still write the file.
   const dismount = () => li.card.log().findLast(({ fn }) => fn === 'QCRDDismountVolume');
-  await expect.poll(() => dismount()?.end).toBeDefined();
+  await expect.poll(() => dismount()?.end, { timeout: 20_000 }).toBeDefined();
   const kept = driveFile();
   expect(await ask(li, 'settings.lossReport')).toEqual(OK);
   await ask(li, 'recovery.sendSms');

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createCardAdapter } from '@corvel/card-adapter';
 import type { NativeHostBindingFactory, QcrdResult } from '@corvel/native-card';
+import type { CloseDelay } from '#shared/space';
 import { GIB } from '#shared/storage-sizes';
 import { CallLog } from '../../simulators/card/call-log';
 import { type Job, runJob } from '../../simulators/card/card-processor';
@@ -70,8 +71,8 @@ export function newComputer(diskBytes = 100 * GIB) {
       waitedMs: 0,
       hasOpenFiles: false,
       opened: [] as string[],
-      /** What `isOverdue` answered each time that it had changed. */
-      overdue: [] as boolean[],
+      /** What `overdue` answered each time that it had changed. */
+      overdue: [] as (CloseDelay | null)[],
     };
     function step(name: string) {
       run.steps.push(name);
@@ -115,8 +116,12 @@ export function newComputer(diskBytes = 100 * GIB) {
         },
       },
       onOpened: (letter) => run.opened.push(letter),
-      onOverdue: () => run.overdue.push(lifecycle.drive.isOverdue()),
+      onChange: () => {
+        const delay = lifecycle.drive.overdue();
+        if (delay !== (run.overdue.at(-1) ?? null)) run.overdue.push(delay);
+      },
       closeAgainMs: 20,
+      closePatienceMs: 50,
       log: () => undefined,
       sleep: async (ms, signal) => {
         signal?.throwIfAborted();

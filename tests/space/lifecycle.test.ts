@@ -16,6 +16,7 @@ import { workspaceFiles } from '../../src/main/workspace/stores';
 import { type Computer, newComputer, type Run } from './computer';
 
 const COMM_FAIL = 17;
+const DISK_FULL = 4;
 const BUILT = { kind: 'ok', drive: 'M:', capacityGb: 50 };
 const CLOSED = [null, null];
 
@@ -220,6 +221,13 @@ describe('a space file that the registry does not vouch for', () => {
 describe('an opening that goes wrong ends closed', () => {
   beforeEach(buildAndClose);
 
+  it('for lack of room says so', async () => {
+    failNext('QCRDMountVolume', 1, DISK_FULL);
+    expect(await run.lifecycle.restore(pc.serial)).toMatchObject({ reason: 'disk-full' });
+    failNext('QCRDMountVolume', 1, DISK_FULL);
+    expect(await run.build()).toEqual({ kind: 'disk-full' });
+  });
+
   it.each([
     ['raw', 1, 'no-active-mounted', 1],
     ['no-drive', 1, 'restored', 2],
@@ -355,13 +363,27 @@ describe('closing', () => {
     await run.lifecycle.onRemoved();
     expect([run.answers(), run.overdue, run.calls('QCRDDismountVolume')]).toEqual([
       [null, 'M'],
-      [true],
+      ['unverified'],
       calls,
     ]);
     await expect.poll(run.answers).toEqual(CLOSED);
-    await expect.poll(() => run.overdue).toEqual([true, false]);
+    await expect.poll(() => run.overdue).toEqual(['unverified', null]);
     expect(run.calls('QCRDDismountVolume')).toBe(calls + 3);
     expect([await run.open(), read()]).toEqual(['restored', 'kept']);
+  });
+
+  it.each<[string, string, number]>([
+    ['takes long', 'closing', 0],
+    ['finds no room on the disk', 'disk-full', 3],
+  ])('that %s says so until the drive is gone', async (_case, delay, refusals) => {
+    await run.build();
+    failNext('QCRDDismountVolume', refusals, DISK_FULL);
+    run.onStep = async (step) => {
+      if (step === 'QCRDDismountVolume' && refusals === 0) await new Promise((done) => setTimeout(done, 200));
+    };
+    await run.lifecycle.onRemoved();
+    await expect.poll(run.answers).toEqual(CLOSED);
+    await expect.poll(() => run.overdue).toEqual([delay, null]);
   });
 
   it('that the driver has refused ends for who opens the drive', async () => {
@@ -379,10 +401,18 @@ describe('closing', () => {
     run.hasOpenFiles = true;
     expect([await run.lifecycle.closeForMaintenance(pc.serial), run.answers()]).toEqual(['busy', ['M', 'M']]);
     run.hasOpenFiles = false;
+    failNext('QCRDDismountVolume', 1, DISK_FULL);
+    run.onStep = (step) => {
+      if (step === 'QCRDDismountVolume') expect(run.answers()).toEqual([null, 'M']);
+    };
+    expect([await run.lifecycle.closeForMaintenance(pc.serial), run.answers()]).toEqual([
+      'disk-full',
+      ['M', 'M'],
+    ]);
     expect(await run.lifecycle.closeForMaintenance(pc.serial)).toBe('closed');
     expect([await run.lifecycle.closeForMaintenance(pc.serial), run.calls('QCRDDismountVolume')]).toEqual([
       'closed',
-      2,
+      3,
     ]);
   });
 
@@ -454,6 +484,19 @@ it('opens no drive while its folder goes to another card', async () => {
   });
   expect(await opening).toBe('reconcile-required');
   expect([(await run.lifecycle.restore('NEW')).kind, read()]).toEqual(['restored', 'kept']);
+});
+
+it('deletes and hands over nothing whose drive stands', async () => {
+  await run.build();
+  write('kept');
+  failNext('QCRDDismountVolume', 2, DISK_FULL);
+  await expect(run.lifecycle.deletePartitionForCard(pc.serial)).rejects.toThrow('drive-stands');
+  await expect.poll(run.answers).toEqual(CLOSED);
+  expect([await run.open(), read()]).toEqual(['restored', 'kept']);
+  failNext('QCRDDismountVolume', 2, DISK_FULL);
+  const move = vi.fn();
+  await expect(run.lifecycle.handOver({ from: pc.serial, to: 'NEW' }, move)).rejects.toThrow();
+  expect(move).not.toHaveBeenCalled();
 });
 
 it('deletes a space with its files, and builds the next in its place', async () => {

@@ -308,6 +308,31 @@ it('stops a sensitive operation that is not allowed before it reaches the card',
   expect(link.calls).toEqual([]);
 });
 
+it('waits for a drive as long as it is told to, and for nothing else', async () => {
+  const limits: Record<string, number> = {};
+  const { call } = link;
+  link.call = (cmd, options) => {
+    limits[cmd.fn] = options.timeoutMs;
+    return call(cmd, options);
+  };
+  card = createCardAdapter({
+    bindingFactory: links,
+    presencePollMs: 0,
+    mountTimeoutMs: Number.POSITIVE_INFINITY,
+  });
+  await card.session.verifyPin(PIN);
+  const drive = { fileName: 'D:\\a.vhdx', deviceIndex: 1, driveLetter: asDriveLetter('M') };
+  await card.volume.mountCardVolume(drive);
+  await card.volume.forceDismount(drive.driveLetter);
+  expect(limits).toEqual({
+    QCRDGetCardCnt: 30_000,
+    QCRDQueryCardInfo: 30_000,
+    QCRDVerifyPinCode: 30_000,
+    QCRDMountVolume: Number.POSITIVE_INFINITY,
+    QCRDDismountVolume: Number.POSITIVE_INFINITY,
+  });
+});
+
 it('answers in time though the link lost the reply', async () => {
   link.call = () => new Promise(() => undefined);
   card = createCardAdapter({

@@ -21,6 +21,8 @@ export interface CardAdapterOptions {
   /** Only with them does the adapter offer soft-recovery mounts. */
   recoveryDeps?: RecoveryDeps;
   defaultTimeoutMs?: number;
+  /** For mounts and dismounts, in place of the default. `Infinity`: they take as long as they take. */
+  mountTimeoutMs?: number;
   /** How often the adapter looks for the card on its own; 0 where somebody else watches it. */
   presencePollMs?: number;
   eventSink?: { emit(event: CardAdapterEvent): void };
@@ -88,6 +90,7 @@ export class AdapterCore {
   /** An answer counts only while this is what it was at the call. */
   private generation = 0;
   private readonly defaultTimeoutMs: number;
+  readonly mountTimeoutMs: number;
   private presenceIdentity: PresenceIdentity | null = null;
   private loginSession: LoginSession | null = null;
   private presenceEpoch = 0;
@@ -102,6 +105,7 @@ export class AdapterCore {
   constructor(private readonly options: CardAdapterOptions) {
     this.binding = options.bindingFactory.create();
     this.defaultTimeoutMs = options.defaultTimeoutMs ?? DEFAULT_TIMEOUT_MS;
+    this.mountTimeoutMs = options.mountTimeoutMs ?? this.defaultTimeoutMs;
   }
 
   get destroyed(): boolean {

@@ -32,7 +32,7 @@ export interface VolumeTarget {
 /** The encrypted volume file that the driver shows as a drive letter. */
 export function createVolume(core: AdapterCore) {
   const unmount = async (driveLetter: string, bForce: boolean) => {
-    await core.rawCall({ fn: 'QCRDDismountVolume', driveLetter, bForce }, 'volume');
+    await core.rawCall({ fn: 'QCRDDismountVolume', driveLetter, bForce }, 'volume', core.mountTimeoutMs);
     core.emitDismount(driveLetter);
   };
   return {
@@ -51,7 +51,7 @@ export function createVolume(core: AdapterCore) {
       checkPath('fileName', param.fileName);
       await core.runSensitiveGate('mountCardVolume');
       await core.ensureLoginFence();
-      await core.rawCall({ fn: 'QCRDMountVolume', param, bSoft: false }, 'volume');
+      await core.rawCall({ fn: 'QCRDMountVolume', param, bSoft: false }, 'volume', core.mountTimeoutMs);
       core.recordMount(param.driveLetter, 'card', 'mounted');
     },
 

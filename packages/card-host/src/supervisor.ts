@@ -9,6 +9,7 @@ import {
   type NativeHostBinding,
   type SpawnNativeHost,
 } from '@corvel/native-card';
+import { hasLetterTable } from '@corvel/windows-files';
 
 export type SupervisorState = 'stub' | 'absent' | 'starting' | 'ready';
 
@@ -48,6 +49,8 @@ export class NativeHostSupervisor {
           return this.binding;
         },
       },
+      // Where drives are folders, each opening and closing handles every file in them.
+      mountTimeoutMs: hasLetterTable() ? Number.POSITIVE_INFINITY : undefined,
       presencePollMs: 0,
       eventSink,
     });

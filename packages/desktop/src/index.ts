@@ -40,8 +40,11 @@ export interface DesktopApp {
   requestSingleInstanceLock(): Promise<boolean>;
   /** The second process's whole command line; held back until the ready continuation has run. */
   onSecondInstance(listener: (commandLine: readonly string[]) => void): Unsubscribe;
-  /** For a process that is about to quit: a second start waits for its end, and then runs itself. */
-  holdSecondStarts(): void;
+  /**
+   * For a process that is about to quit: a second start waits for its end, and then runs itself. Until then the
+   * listener hears its command line.
+   */
+  holdSecondStarts(onStart?: (commandLine: readonly string[]) => void): void;
   /** Runs the continuation once the desktop can open windows; second starts wait until it has settled. */
   whenReady(continuation?: () => void | Promise<void>): Promise<void>;
   /** Raises "before quit", then closes every window (their guards count), then ends the process. */
@@ -152,6 +155,8 @@ export interface MessageBox {
   /** Index of the button chosen by Enter, and by closing the box. */
   defaultButton: number;
   cancelButton: number;
+  /** Raised, it closes the box. */
+  until?: AbortSignal;
 }
 
 export interface FileFilter {

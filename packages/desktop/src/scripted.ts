@@ -156,6 +156,7 @@ export class ScriptedDesktop implements Desktop {
   openPathAnswer = '';
   hasEnded = false;
   holdsSecondStarts = false;
+  private onHeldStart: (commandLine: readonly string[]) => void = () => undefined;
   /** False: this computer offers no protected storage. */
   storageAvailable = true;
 
@@ -186,7 +187,8 @@ export class ScriptedDesktop implements Desktop {
     }
   }
   startAgain(commandLine: readonly string[]): void {
-    this.secondInstance.raise(commandLine);
+    if (this.holdsSecondStarts) this.onHeldStart(commandLine);
+    else this.secondInstance.raise(commandLine);
   }
   suspend(): void {
     this.suspended.raise();
@@ -231,8 +233,9 @@ export class ScriptedDesktop implements Desktop {
       },
       requestSingleInstanceLock: async () => options.lockFree ?? true,
       onSecondInstance: (listener) => this.secondInstance.on(listener),
-      holdSecondStarts: () => {
+      holdSecondStarts: (onStart) => {
         this.holdsSecondStarts = true;
+        this.onHeldStart = onStart ?? this.onHeldStart;
       },
       whenReady: async (continuation) => continuation?.(),
       quit: () => {
@@ -280,7 +283,8 @@ export class ScriptedDesktop implements Desktop {
 
   readonly dialogs: Desktop['dialogs'] = {
     message: async (box) => {
-      const answer = await this.show({ kind: 'message', box });
+      const closed = new Promise<null>((done) => box.until?.addEventListener('abort', () => done(null)));
+      const answer = await Promise.race([this.show({ kind: 'message', box }), closed]);
       return typeof answer === 'number' ? answer : box.cancelButton;
     },
     openFile: async (options) => this.picked(await this.show({ kind: 'open', options })),

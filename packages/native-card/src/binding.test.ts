@@ -83,8 +83,10 @@ it('ends an unanswered call at its time limit and ignores what comes later', asy
 });
 
 it('fails what is outstanding when the card host ends, and sends the next call to a new one', async () => {
-  const outstanding = [call(), call('QCRDCheckCardPresent')];
+  const endless = { timeoutMs: Number.POSITIVE_INFINITY, generation: link.generationId };
+  const outstanding = [call(), link.call({ fn: 'QCRDCheckCardPresent' }, endless)];
   const failures = Promise.allSettled(outstanding);
+  await vi.advanceTimersByTimeAsync(20_000);
   hosts[0]?.end(3);
   expect((await failures).map((result) => result.status === 'rejected' && result.reason.message)).toEqual([
     'native-host crashed during QCRDGetCardCnt: native-host exit code=3 (crash)',

@@ -35,6 +35,7 @@ export interface NativeHostBinding {
   readonly bindingInstanceId: string;
   /** Grows by one each time the card host ends. */
   readonly generationId: number;
+  /** `timeoutMs` may be `Infinity`: then only the end of the card host ends the wait. */
   call<F extends DriverFunction>(
     cmd: QcrdCommand<F>,
     options: { timeoutMs: number; generation: number },
@@ -69,7 +70,8 @@ export interface NativeHostBindingOptions {
 
 interface PendingCall {
   fn: DriverFunction;
-  timer: NodeJS.Timeout;
+  /** None for a call that may take as long as it likes. */
+  timer: NodeJS.Timeout | undefined;
   resolve: (result: QcrdResult<never>) => void;
   reject: (error: Error) => void;
 }
@@ -132,10 +134,12 @@ export class NativeHostBindingProxy implements NativeHostBinding {
     this.sequence += 1;
     const id = `${this.bindingInstanceId}#${generation}#${this.sequence}`;
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
+      const giveUp = () => {
         this.pending.delete(id);
         reject(new NativeHostTimeoutError(fn, timeoutMs));
-      }, timeoutMs);
+      };
+      // A timer takes `Infinity` for no time at all.
+      const timer = timeoutMs === Number.POSITIVE_INFINITY ? undefined : setTimeout(giveUp, timeoutMs);
       this.pending.set(id, { fn, timer, resolve, reject });
       transport.postRequest({ kind: 'call', id, generation, timeoutMs, cmd: command });
     });

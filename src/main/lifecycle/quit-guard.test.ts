@@ -3,8 +3,12 @@ import { lookup } from '@corvel/i18n';
 import { WindowManager } from '@corvel/shell-contract';
 import { createWindowFactory } from '@corvel/shell-host';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import type { CloseDelay } from '#shared/space';
 import { openMainWindow, watchApplication } from './main-window';
 import { QuitGuard } from './quit-guard';
+
+// Each client listens for the end of this process.
+process.setMaxListeners(30);
 
 /** A running client with its window, a mounted space and jobs. */
 function runningClient({
@@ -14,19 +18,23 @@ function runningClient({
 }: Stake & ScriptedOptions = {}) {
   const desktop = new ScriptedDesktop(options);
   const doings: string[] = [];
-  const stake = { jobs, drive, isSaving: false };
+  const stake = { jobs, drive, isSaving: false, delay: null as CloseDelay | null };
   let finishSuspending = () => {};
+  let closing: Promise<void> | null = null;
   const guard = new QuitGuard({
     dialogs: desktop.dialogs,
     space: {
       drive: () => stake.drive,
       close: async () => {
+        await closing;
+        if (stake.delay === 'disk-full') return;
         doings.push('space closed');
         stake.drive = null;
       },
     },
     keepSpaceClosed: () => undefined,
-    isClosingSpace: () => false,
+    isClosingSpace: () => closing !== null,
+    closeDelay: () => stake.delay,
     pendingJobs: () => stake.jobs,
     isSavingJobs: () => stake.isSaving,
     suspendJobs: () =>
@@ -51,6 +59,17 @@ function runningClient({
     doings,
     stake,
     userCloses: () => desktop.live[0]?.close(),
+    /** Gives what ends the closing. */
+    closeSlowly: () => {
+      let finish = () => {};
+      closing = new Promise((done) => {
+        finish = () => {
+          closing = null;
+          done();
+        };
+      });
+      return finish;
+    },
     answer: (button: number) => {
       desktop.answer(button);
       return settled();
@@ -146,6 +165,7 @@ it('quits although the space cannot be closed, after a while', async () => {
     space: { drive: () => 'M', close: () => Promise.reject(new Error('busy')) },
     keepSpaceClosed: () => undefined,
     isClosingSpace: () => false,
+    closeDelay: () => 'unverified',
     pendingJobs: () => 0,
     isSavingJobs: () => false,
     suspendJobs: () => Promise.reject(new Error('no store')),
@@ -161,6 +181,56 @@ it('quits although the space cannot be closed, after a while', async () => {
   expect(error).toHaveBeenCalledWith(expect.stringContaining('[workspace] 退出前卸载失败 · Error'));
   error.mockRestore();
 });
+
+const textsOf = (desktop: ScriptedDesktop) =>
+  desktop.shown.map((dialog) => (dialog.kind === 'message' ? dialog.box.detail : ''));
+
+it('waits for a long closing, and tells whoever quits or starts the client again', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const client = runningClient({ drive: 'M' });
+  const { desktop } = client;
+  const finishClosing = client.closeSlowly();
+  client.guard.confirm();
+  client.userCloses();
+  client.finishSuspending();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(textsOf(desktop)).toEqual([lookup('quitguard.closing.exit')]);
+  desktop.startAgain([]);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(textsOf(desktop).slice(1)).toEqual([lookup('quitguard.closing.restart')]);
+  expect(desktop.hasEnded).toBe(false);
+  finishClosing();
+  await vi.advanceTimersByTimeAsync(200);
+  expect([client.doings, desktop.hasEnded]).toEqual([['jobs suspended', 'space closed'], true]);
+});
+
+it.each(['reads it', 'has made room', 'is at the terminal'])(
+  'ends with the drive open for lack of room once its user %s',
+  async (what) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const client = runningClient({ drive: 'M' });
+    const { desktop, stake, guard } = client;
+    stake.delay = 'disk-full';
+    if (what === 'is at the terminal') guard.confirm();
+    else desktop.answer(QUIT);
+    client.userCloses();
+    await vi.advanceTimersByTimeAsync(0);
+    client.finishSuspending();
+    await vi.advanceTimersByTimeAsync(11_000);
+    if (what !== 'is at the terminal') {
+      expect([desktop.hasEnded, textsOf(desktop).at(-1)]).toEqual([
+        false,
+        lookup('quitguard.unclosed.disk-full'),
+      ]);
+      if (what === 'reads it') desktop.answer(CANCEL);
+      else stake.drive = null;
+      await vi.advanceTimersByTimeAsync(200);
+    }
+    expect(desktop.hasEnded).toBe(true);
+  },
+);
 
 it('waits for the last write of a job that has just ended, without a question', async () => {
   const client = runningClient();

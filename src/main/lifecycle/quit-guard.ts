@@ -1,7 +1,10 @@
 import type { Cancellable, DesktopApp, DesktopDialogs } from '@corvel/desktop';
 import { lookup } from '@corvel/i18n';
 import { log } from '@corvel/log';
+import type { CloseDelay } from '#shared/space';
 import type { MountedSpace } from '../space/client-space';
+import { ClosingNotice, tellStillOpen } from './closing-notice';
+import { GRACEFUL_QUIT } from './main-window';
 
 export interface QuitGuardDeps {
   dialogs: Pick<DesktopDialogs, 'message'>;
@@ -10,6 +13,8 @@ export interface QuitGuardDeps {
   keepSpaceClosed: () => void;
   /** Whether the driver is still closing a drive whose root may be gone: no reason to ask, but one to wait. */
   isClosingSpace: () => boolean;
+  /** What keeps a drive open that was to be closed. */
+  closeDelay: () => CloseDelay | null;
   /** Jobs that are queued or active. */
   pendingJobs: () => number;
   /** Whether the list of jobs is being written: no reason to ask, but one to wait. */
@@ -21,7 +26,10 @@ export interface QuitGuardDeps {
 }
 
 const QUIT_BUTTON = 1;
-/** A driver that refuses to close the drive is asked again for so long. After that the next start closes it. */
+/**
+ * A driver that refuses to close the drive is asked again for so long. After that the next start closes it. A close that
+ * is under way is waited for, however long it takes.
+ */
 const CLOSE_LIMIT_MS = 10_000;
 const LOOK_MS = 100;
 
@@ -35,12 +43,18 @@ export class QuitGuard {
   private tornDown = false;
   /** The answer to come, while the question is shown. */
   private question: Promise<boolean> | null = null;
+  /** Whoever said yes is there to read what has become of it. */
+  private isAttended = false;
+  /** Ends the last message to them. */
+  private readonly lastWords = new AbortController();
 
   constructor(private readonly deps: QuitGuardDeps) {}
 
-  /** From now on nothing asks any more. */
+  /** From now on nothing asks any more, or waits for anybody. */
   confirm(): void {
     this.quitConfirmed = true;
+    this.isAttended = false;
+    this.lastWords.abort();
   }
 
   /** Whether a window may close now; `close` closes it again once the user has agreed. */
@@ -65,7 +79,7 @@ export class QuitGuard {
     const needsConfirm = this.quitNeedsConfirm();
     if (!needsConfirm && !this.deps.isSavingJobs() && !this.deps.isClosingSpace()) {
       // The windows take a moment to go, and nothing may hold them back any more.
-      this.confirm();
+      this.quitConfirmed = true;
       this.deps.keepSpaceClosed();
       return;
     }
@@ -81,7 +95,8 @@ export class QuitGuard {
   private ask(proceed: () => void): void {
     void this.answer().then((yes) => {
       if (!yes) return;
-      this.confirm();
+      this.isAttended ||= !this.quitConfirmed;
+      this.quitConfirmed = true;
       proceed();
     });
   }
@@ -119,19 +134,50 @@ export class QuitGuard {
 
   private async tearDown(): Promise<void> {
     this.tearingDown = true;
-    this.confirm();
-    this.deps.app.holdSecondStarts();
+    this.quitConfirmed = true;
+    const { app, space, dialogs, isClosingSpace, closeDelay } = this.deps;
+    // A driver that refuses is asked again and again, which is nothing to wait for.
+    const notice = new ClosingNotice({
+      dialogs,
+      isClosing: () => isClosingSpace() && [null, 'closing'].includes(closeDelay()),
+    });
+    app.holdSecondStarts((commandLine) => {
+      if (commandLine.includes(GRACEFUL_QUIT)) this.confirm();
+      else notice.restartAsked();
+    });
     await this.deps.suspendJobs().catch(() => undefined);
     this.deps.keepSpaceClosed();
-    if (this.deps.space.drive() !== null || this.deps.isClosingSpace()) {
-      await this.deps.space.close().catch((error: unknown) => {
+    notice.begin();
+    if (space.drive() !== null || isClosingSpace()) {
+      await space.close().catch((error: unknown) => {
         log.error('[workspace] 退出前卸载失败', error);
       });
     }
-    for (let ms = 0; this.deps.space.drive() !== null && ms < CLOSE_LIMIT_MS; ms += LOOK_MS) {
+    // Who is there learns at once what only they can change. It is tried on all the same.
+    await this.outlastRefusals(this.isAttended && closeDelay() === 'disk-full' ? 0 : CLOSE_LIMIT_MS);
+    await notice.end();
+    if (space.drive() !== null) await this.tellStillOpen();
+    this.tornDown = true;
+    app.quit();
+  }
+
+  private async outlastRefusals(limitMs: number): Promise<void> {
+    const { space, isClosingSpace } = this.deps;
+    for (let ms = 0; space.drive() !== null && (ms < limitMs || isClosingSpace()); ms += LOOK_MS) {
       await new Promise((done) => setTimeout(done, LOOK_MS));
     }
-    this.tornDown = true;
-    this.deps.app.quit();
+  }
+
+  private async tellStillOpen(): Promise<void> {
+    const { space, dialogs, closeDelay } = this.deps;
+    const isDiskFull = closeDelay() === 'disk-full';
+    const cause = isDiskFull ? 'the disk is full' : 'the driver refuses';
+    log.warn(`[client] the drive is still open, since ${cause}: the next start closes it`);
+    if (!this.isAttended) return;
+    // It is still tried: with room on the disk it may yet go.
+    const watch = setInterval(() => space.drive() === null && this.lastWords.abort(), LOOK_MS);
+    await tellStillOpen(dialogs, isDiskFull, this.lastWords.signal);
+    clearInterval(watch);
+    await this.outlastRefusals(0);
   }
 }

@@ -65,6 +65,12 @@ type Growth = TaskContext<SpaceGrowIntent, Checkpoint>;
 
 const REMOVED = needsAction('tasks.reason.space-removed');
 
+const NOT_CLOSED: Readonly<Record<Exclude<MaintenanceClose, 'closed'>, TaskReason>> = {
+  busy: 'tasks.reason.space-busy',
+  'disk-full': 'tasks.reason.space-grow-disk',
+  failed: 'tasks.reason.failed',
+};
+
 /** Tells how large the card's space is and could be, and grows it: closed, enlarged, opened again, extended. */
 export class SpaceCapacityService {
   private readonly submissions = serialChain();
@@ -211,11 +217,9 @@ export class SpaceCapacityService {
     }
 
     job.progress('space-closing', 0, 1);
-    const closed = await this.deps.closeForMaintenance(serial).catch(() => 'failed');
+    const closed = await this.deps.closeForMaintenance(serial).catch(() => 'failed' as const);
     this.deps.refreshSpace();
-    if (closed !== 'closed') {
-      return this.failed(job, closed === 'busy' ? 'tasks.reason.space-busy' : 'tasks.reason.failed');
-    }
+    if (closed !== 'closed') return this.failed(job, NOT_CLOSED[closed]);
     job.progress('space-closing', 1, 1);
     return null;
   }

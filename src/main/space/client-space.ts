@@ -40,6 +40,8 @@ export type WorkspaceBuildOutcome =
   | { kind: 'ok'; drive: string; capacityGb: number }
   | { kind: 'conflict' }
   | { kind: 'space-too-small' }
+  /** The drive is there, but the disk has no room to open it. */
+  | { kind: 'disk-full' }
   | { kind: 'failed'; retryable: boolean }
   /** Nobody knows whether the driver has formatted it. */
   | { kind: 'unknown' };

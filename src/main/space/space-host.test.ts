@@ -1,6 +1,6 @@
 import { INITIAL_CARD_PRESENCE_VIEW } from '@corvel/shell-contract/card-presence';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { SpaceCapacity, SpacePinResult } from '#shared/space';
+import type { CloseDelay, SpaceCapacity, SpacePinResult } from '#shared/space';
 import type { CardPinCheck, DetectInspection } from '../activation/activation-host';
 import { type MountOutcome, RECHECK_SETTLE_MS, SpaceHost, type SpaceHostDeps } from './space-host';
 
@@ -11,7 +11,9 @@ const FLAGS = { fault: false, loggedIn: false, activated: true, locked: false, b
 let deps: SpaceHostDeps;
 let host: SpaceHost;
 let drive: string | null;
-let isOverdue: boolean;
+let isReadable: boolean;
+let isClosing: boolean;
+let delay: CloseDelay | null;
 let published: string[];
 let access: string[];
 
@@ -37,7 +39,7 @@ function hold<Answer>(call: (...args: never[]) => Promise<Answer>): (answer: Ans
 
 beforeEach(async () => {
   vi.useFakeTimers();
-  [drive, isOverdue, published, access] = [null, false, [], []];
+  [drive, isReadable, isClosing, delay, published, access] = [null, false, false, null, [], []];
   deps = {
     presence: () => INITIAL_CARD_PRESENCE_VIEW,
     publish: ({ kind }) => published.push(kind),
@@ -48,7 +50,9 @@ beforeEach(async () => {
     hasUnregisteredSpaceFile: () => false,
     mountedDrive: () => drive,
     closeLostDrive: () => undefined,
-    isCloseOverdue: () => isOverdue,
+    isDriveReadable: () => isReadable,
+    isClosing: () => isClosing,
+    closeDelay: () => delay,
     verifyPin: vi.fn(async (): Promise<CardPinCheck> => ({ kind: 'ok' })),
     checkPcBound: vi.fn(async () => 'bound' as const),
     sessionActive: vi.fn(async () => true),
@@ -294,20 +298,29 @@ it('keeps access over a close for growth, when only the open drive gave it', () 
   expect(host.cardAccess().kind).toBe('pin-required');
 });
 
-it('tells of a drive that would not close for as long as it stands, with and without the card', async () => {
-  isOverdue = true;
-  expect(host.status()).toEqual({ kind: 'open-unknown' });
+it('tells of a drive for as long as it may be open, with and without the card', async () => {
+  isReadable = isClosing = true;
+  pull();
+  expect(host.status()).toEqual({ kind: 'no-card' });
+  delay = 'closing';
+  expect(host.status()).toEqual({ kind: 'no-card', notice: 'closing' });
+  await insert();
+  expect(host.status()).toEqual({ kind: 'open-unknown', delay: 'closing' });
   expect(host.cardAccess().kind).toBe('pin-required');
   pull();
-  host.onRemovalChecked();
-  expect(host.status()).toEqual({ kind: 'no-card', notice: 'unverified' });
-  isOverdue = false;
+  [isReadable, isClosing, delay] = [false, false, null];
   expect(host.status()).toEqual({ kind: 'no-card', notice: 'closed' });
 
   await insert();
-  host.onRemovalChecked();
   pull();
   expect(host.status()).toEqual({ kind: 'no-card' });
+});
+
+it('opens the drive behind its closing, once the PIN is known', async () => {
+  delay = 'closing';
+  expect(await host.open()).toEqual({ needsPin: true, status: { kind: 'open-unknown', delay } });
+  expect(await host.verifyPin(PIN)).toEqual({ ok: true });
+  expect(await host.open()).toMatchObject({ needsPin: false, status: { kind: 'open' } });
 });
 
 it('rechecks the connection until something changes', async () => {

@@ -7,6 +7,7 @@ import {
 import { CARD_PIN_RE } from '#shared/card-pin';
 import {
   type CardAccess,
+  type CloseDelay,
   normalizeDrive,
   type SpaceCapacity,
   type SpaceOpenResult,
@@ -23,6 +24,7 @@ import {
   deriveCardAccess,
   deriveSpaceStatus,
   isUnanswered,
+  type OpenFailure,
   type PinVerification,
   type SpaceContext,
   type SpaceInspection,
@@ -34,7 +36,7 @@ export const RECHECK_SETTLE_MS = 3000;
 /** More tries left than these are not told. */
 export const SHOW_REMAINING_MAX = 3;
 
-export type MountOutcome = { kind: 'mounted'; drive: string } | { kind: 'failed' | 'unknown' };
+export type MountOutcome = { kind: 'mounted'; drive: string } | { kind: OpenFailure };
 
 export interface SpaceHostDeps {
   /** As the card source has it; read only until the first event. */
@@ -50,8 +52,12 @@ export interface SpaceHostDeps {
   mountedDrive(): string | null;
   /** Ends the use of a drive whose root has gone, or is another drive's by now. */
   closeLostDrive(): void;
-  /** Whether a drive stands that the driver would not close. */
-  isCloseOverdue(): boolean;
+  /** Whether files of a drive can be read, usable or not. */
+  isDriveReadable(): boolean;
+  /** Whether a close is under way. */
+  isClosing(): boolean;
+  /** What keeps a drive open that nobody may use any more; null for the first moments of its closing. */
+  closeDelay(): CloseDelay | null;
   verifyPin(serial: string, pin: string): Promise<CardPinCheck>;
   checkPcBound(serial: string): Promise<PcBoundCheck>;
   /** Whether the card holds a live decrypt session. */
@@ -78,7 +84,7 @@ export class SpaceHost implements SpacePort {
   /** The value of `logins` when the card was last logged out and given a PIN: a session since then is that PIN's. */
   private pinGivenIn: number | null = null;
   private openingSerial: string | null = null;
-  private openFailure: { serial: string; kind: 'failed' | 'unknown' } | null = null;
+  private openFailure: { serial: string; kind: OpenFailure } | null = null;
   /** Outlasts a removal: after waking, the system often reports the same card as removed and inserted. */
   private sleptCard: { serial: string | null } | null = null;
   /** The card that is away had its drive standing when it went. */
@@ -124,6 +130,7 @@ export class SpaceHost implements SpacePort {
   applyCardEvent(event: RendererCardEvent): void {
     this.eventView = reduceCardPresence(this.presence(), event);
     if (event.type === 'removed') {
+      this.removedWithDrive = this.deps.isDriveReadable();
       // It may find no card, or a silent one, and that must not stick to the card that is put back.
       this.inspecting = null;
       this.endLogin();
@@ -162,13 +169,6 @@ export class SpaceHost implements SpacePort {
     this.endLogin();
     this.openFailure = null;
     this.sleptCard = { serial: this.presence().serial };
-    this.publishIfChanged();
-  }
-
-  /** After the removal of a card whose drive stood: it is closed now, or the close is overdue. */
-  onRemovalChecked(): void {
-    // A card may be back by now, and its next removal have no drive to tell of.
-    this.removedWithDrive = this.presence().connection === 'disconnected';
     this.publishIfChanged();
   }
 
@@ -235,7 +235,11 @@ export class SpaceHost implements SpacePort {
   readonly open = singleFlight(
     async ({ explorer = true }: { explorer?: boolean } = {}): Promise<SpaceOpenResult> => {
       let status = await this.recheckStatus();
-      if (status.kind === 'not-open') status = await this.mount();
+      // The opening takes its turn behind a close that is under way.
+      const isClosing = status.kind === 'open-unknown' && status.delay === 'closing';
+      const access = this.cardAccess().kind;
+      if (isClosing && access === 'pin-required') return { needsPin: true, status };
+      if (status.kind === 'not-open' || (isClosing && access === 'verified')) status = await this.mount();
       if (status.kind !== 'open' || !explorer) return { needsPin: status.kind === 'pin-required', status };
       const shown = await this.deps.openExplorer(status.drive).catch(() => false);
       return { needsPin: false, status, explorer: shown ? 'opened' : 'failed' };
@@ -303,8 +307,6 @@ export class SpaceHost implements SpacePort {
     const mountedDrive = letter === null ? null : normalizeDrive(letter);
     // An open drive needs no look into the registry.
     const hasSpace = serial !== null && (mountedDrive !== null || this.deps.hasSpace(serial));
-    const isOverdue = this.deps.isCloseOverdue();
-    const openFailure = this.openFailure?.serial === serial ? this.openFailure.kind : null;
     return {
       hasSpace,
       unregisteredFile: serial !== null && !hasSpace && this.deps.hasUnregisteredSpaceFile(serial),
@@ -312,11 +314,11 @@ export class SpaceHost implements SpacePort {
       capacity: this.capacity ?? null,
       verification: this.verification?.serial === serial ? this.verification : null,
       opening: serial !== null && serial === this.openingSerial,
-      // Its files can be read all the same, so "not open" would be wrong.
-      openFailure: isOverdue ? 'unknown' : openFailure,
+      openFailure: this.openFailure?.serial === serial ? this.openFailure.kind : null,
+      closeDelay: this.deps.closeDelay(),
       afterSleep: this.isAfterSleep(serial),
       newPinDue: this.deps.newPinDue(serial),
-      removalNotice: isOverdue ? 'unverified' : this.removedWithDrive ? 'closed' : null,
+      removedWithDrive: this.removedWithDrive && !this.deps.isClosing(),
     };
   }
 

@@ -34,7 +34,8 @@ function inputsOf({
     openFailure: null,
     afterSleep: false,
     newPinDue: false,
-    removalNotice: null,
+    closeDelay: null,
+    removedWithDrive: false,
     ...known,
   };
   return {
@@ -54,8 +55,12 @@ const capacity = { usedBytes: 1, totalBytes: 2 };
 it.each<[Facts, SpaceStatus]>([
   [{ card: NO_CARD }, { kind: 'no-card' }],
   [
-    { card: NO_CARD, removalNotice: 'unverified' },
-    { kind: 'no-card', notice: 'unverified' },
+    { card: NO_CARD, removedWithDrive: true },
+    { kind: 'no-card', notice: 'closed' },
+  ],
+  [
+    { card: NO_CARD, removedWithDrive: true, closeDelay: 'disk-full' },
+    { kind: 'no-card', notice: 'disk-full' },
   ],
   [{ card: { connection: 'multi-card' }, mountedDrive: 'M:' }, { kind: 'multi-card' }],
   [{ card: { faulted: true, cardState: 'present-locked' } }, { kind: 'card-fault' }],
@@ -86,7 +91,14 @@ it.each<[Facts, SpaceStatus]>([
   ],
   [{ opening: true, openFailure: 'failed' }, { kind: 'opening' }],
   [{ openFailure: 'failed', ...verified('bound') }, { kind: 'open-failed' }],
+  [{ openFailure: 'disk-full' }, { kind: 'open-failed', diskFull: true }],
   [{ openFailure: 'unknown', hasSpace: false }, { kind: 'open-unknown' }],
+  [{ openFailure: 'failed', closeDelay: 'unverified' }, { kind: 'open-unknown' }],
+  [
+    { closeDelay: 'closing', ...verified('bound') },
+    { kind: 'open-unknown', delay: 'closing' },
+  ],
+  [{ opening: true, closeDelay: 'closing' }, { kind: 'opening' }],
   [{ hasSpace: false, unregisteredFile: true }, { kind: 'old-file' }],
   [
     { hasSpace: false, ...verified('not-bound') },
@@ -120,7 +132,7 @@ it.each<[Facts, CardAccess]>([
   [{ newPinDue: true }, { kind: 'pin-required', afterSleep: false, newPinDue: true }],
   [verified('not-bound'), blocked({ kind: 'needs-setup', reason: 'computer' })],
   [verified('unknown'), blocked({ kind: 'unknown' })],
-  [{ ...everything, card: NO_CARD, removalNotice: 'closed' }, blocked({ kind: 'no-card' })],
+  [{ ...everything, card: NO_CARD, removedWithDrive: true }, blocked({ kind: 'no-card' })],
   [{ ...everything, card: { cardState: 'present-locked' } }, blocked({ kind: 'pin-locked' })],
   [{ ...everything, card: { cardState: 'present-querying' } }, blocked({ kind: 'checking' })],
   [{ ...everything, inspected: 'B' }, blocked({ kind: 'checking' })],

@@ -1,7 +1,7 @@
 /** What screens show of card and space, and whether the card's data may be used. Rules alone: nothing is asked. */
 import type { CardPresenceView } from '@corvel/shell-contract/card-presence';
 import type { ActivationDetectResult, BlockedReason } from '#shared/activation';
-import type { CardAccess, Drive, SpaceCapacity, SpaceStatus } from '#shared/space';
+import type { CardAccess, CloseDelay, Drive, SpaceCapacity, SpaceStatus } from '#shared/space';
 import type { SpaceLocation } from '../user-files/import-source';
 
 /** Whose card it is, as found for the card of that serial. */
@@ -26,12 +26,17 @@ export interface SpaceContext {
   capacity: SpaceCapacity | null;
   verification: PinVerification | null;
   opening: boolean;
-  openFailure: 'failed' | 'unknown' | null;
+  openFailure: OpenFailure | null;
+  /** What keeps a drive open that nobody may use any more. */
+  closeDelay: CloseDelay | null;
   /** The computer has slept since the PIN was last verified. */
   afterSleep: boolean;
   newPinDue: boolean;
-  removalNotice: 'closed' | 'unverified' | null;
+  /** The card that is away had its drive standing when it went, and that has been closed since. */
+  removedWithDrive: boolean;
 }
+
+export type OpenFailure = 'failed' | 'disk-full' | 'unknown';
 
 const BLOCKED_STATUS: Record<BlockedReason, SpaceStatus> = {
   lost: { kind: 'card-lost' },
@@ -53,7 +58,8 @@ export function canInspect(presence: CardPresenceView): presence is CardPresence
 function fromPresence(presence: CardPresenceView, context?: SpaceContext): SpaceStatus | null {
   const { connection, cardState } = presence;
   if (connection === 'disconnected') {
-    return context?.removalNotice ? { kind: 'no-card', notice: context.removalNotice } : { kind: 'no-card' };
+    const notice = context?.closeDelay ?? (context?.removedWithDrive ? 'closed' : null);
+    return notice ? { kind: 'no-card', notice } : { kind: 'no-card' };
   }
   if (connection === 'multi-card') return { kind: 'multi-card' };
   if (presence.faulted || cardState === 'present-fault') return { kind: 'card-fault' };
@@ -115,13 +121,24 @@ export function forOwnedCard(context?: SpaceContext): SpaceStatus {
   if (!context) return { kind: 'checking' };
   if (context.mountedDrive) return { kind: 'open', drive: context.mountedDrive, capacity: context.capacity };
   if (context.opening) return { kind: 'opening' };
-  if (context.openFailure) return { kind: context.openFailure === 'failed' ? 'open-failed' : 'open-unknown' };
+  // Its files can be read all the same, so "not open" would be wrong.
+  if (context.closeDelay) return stillOpen(context.closeDelay);
+  if (context.openFailure) return OPEN_FAILURES[context.openFailure];
   if (!context.hasSpace)
     return context.unregisteredFile ? { kind: 'old-file' } : { kind: 'needs-setup', reason: 'space' };
   if (context.verification) return computerObstacle(context.verification) ?? { kind: 'not-open' };
   const { afterSleep, newPinDue } = context;
   return { kind: 'pin-required', ...(afterSleep && { afterSleep }), ...(newPinDue && { newPinDue }) };
 }
+
+const OPEN_FAILURES: Readonly<Record<OpenFailure, SpaceStatus>> = {
+  failed: { kind: 'open-failed' },
+  'disk-full': { kind: 'open-failed', diskFull: true },
+  unknown: { kind: 'open-unknown' },
+};
+
+const stillOpen = (delay: CloseDelay): SpaceStatus =>
+  delay === 'unverified' ? { kind: 'open-unknown' } : { kind: 'open-unknown', delay };
 
 function computerObstacle({ pc }: PinVerification): SpaceStatus | null {
   if (pc === 'bound') return null;

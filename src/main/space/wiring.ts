@@ -1,5 +1,5 @@
 import { log } from '@corvel/log';
-import { normalizeDrive, SPACE_STATUS_TOPIC } from '#shared/space';
+import { type CloseDelay, normalizeDrive, SPACE_STATUS_TOPIC } from '#shared/space';
 import type { CardChecks } from '../activation/activation-host';
 import type { ClientCard } from '../card/wiring';
 import type { ClientContext } from '../context';
@@ -18,7 +18,7 @@ import { SpaceHost } from './space-host';
 type SpaceContext = Pick<ClientContext, 'desktop' | 'events' | 'env' | 'files'>;
 
 interface SpaceNeighbours {
-  card: Pick<ClientCard, 'signals' | 'real' | 'onEvent'>;
+  card: Pick<ClientCard, 'signals' | 'real' | 'onEvent' | 'readPresence'>;
   /** The activation host of the moment. */
   checks: () => Pick<CardChecks, 'inspect' | 'newPinDue' | 'verifyPinForSpace' | 'checkPcBound'>;
 }
@@ -34,6 +34,8 @@ export interface WiredSpace extends ClientSpace {
   /** The client is ending: no drive opens any more. */
   keepClosed(): void;
   isClosing(): boolean;
+  /** What keeps a drive open that nobody may use any more; null for the first moments of its closing. */
+  closeDelay(): CloseDelay | null;
   /** While it holds, nobody but the growth that has closed the drive may open it. */
   isUnderMaintenance(): boolean;
 }
@@ -57,7 +59,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
       installDir: env.installDir,
       files: workspaceFiles,
       onOpened: (letter) => void applySpaceVolumeLabel(letter, { log: note }),
-      onOverdue: () => host.refresh(),
+      onChange: () => host.refresh(),
       log: note,
     });
   const host = createHost(context, neighbours, lifecycle, () => {
@@ -72,17 +74,14 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
       const closing = lifecycle?.onRemoved();
       // Its use has ended already. Not at once: the caller may have more to tell the host, such as sleep.
       queueMicrotask(() => host.refresh());
-      await closing;
+      await closing?.finally(() => host.refresh());
     },
   };
   const closeLogged = () =>
     mounted.close().catch((error) => log.error('[workspace] the close failed', error));
 
   card.onEvent((event) => {
-    if (event.type === 'removed') {
-      const drive = mounted.drive();
-      void closeLogged().then(() => drive && host.onRemovalChecked());
-    }
+    if (event.type === 'removed') void closeLogged();
     host.applyCardEvent(event);
   });
   desktop.windows.onFocus(() => host.refresh());
@@ -118,6 +117,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
     start: () => void closeLogged(),
     keepClosed: () => lifecycle?.drive.refuseOpenings(),
     isClosing: () => lifecycle?.drive.isClosing() ?? false,
+    closeDelay: () => lifecycle?.drive.overdue() ?? null,
     isUnderMaintenance: () => lifecycle?.drive.isUnderMaintenance() ?? false,
     dataArea: {
       async verifyRecovery() {
@@ -149,7 +149,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
 
 function createHost(
   { desktop, events, files }: SpaceContext,
-  { card: { signals, real }, checks }: SpaceNeighbours,
+  { card: { signals, real, readPresence }, checks }: SpaceNeighbours,
   lifecycle: WorkspaceLifecycle | null,
   closeLostDrive: () => void,
 ): SpaceHost {
@@ -165,7 +165,9 @@ function createHost(
     hasUnregisteredSpaceFile: (serial) => lifecycle?.hasUnregisteredSpaceFile(serial) ?? false,
     mountedDrive: () => lifecycle?.drive.usable() ?? null,
     closeLostDrive,
-    isCloseOverdue: () => lifecycle?.drive.isOverdue() ?? false,
+    isDriveReadable: () => (lifecycle?.drive.readable() ?? null) !== null,
+    isClosing: () => lifecycle?.drive.isClosing() ?? false,
+    closeDelay: () => lifecycle?.drive.overdue() ?? null,
     async sessionActive() {
       const adapter = real?.supervisor.getAdapter();
       if (!real || !adapter) return false;
@@ -174,8 +176,11 @@ function createHost(
     async mountSpace(serial) {
       const result = await lifecycle?.restore(serial);
       if (result?.kind === 'restored') return { kind: 'mounted', drive: result.driveLetter };
+      // Pulled out, the card ends an opening before anybody knows that it has gone.
+      await readPresence();
       if (result) note(`not opened · ${result.kind}${'reason' in result ? ` ${result.reason}` : ''}`);
-      return { kind: 'failed' };
+      const isDiskFull = result?.kind === 'no-active-mounted' && result.reason === 'disk-full';
+      return { kind: isDiskFull ? 'disk-full' : 'failed' };
     },
     readCapacity: (drive) => readCapacity(drive, files),
     openExplorer: async (drive) => (await desktop.shell.openPath(rootOf(drive))) === '',

@@ -1,10 +1,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { WorkspaceVolumeError, type WorkspaceVolumePort } from '@corvel/client-workflows';
+import type { CloseDelay } from '#shared/space';
 import { serialChain } from '../order/serial-chain';
 import { stripColon } from './layout';
 import type { RealWorkspaceVolumePort } from './volume-port';
 
 const CLOSE_AGAIN_MS = 3000;
+/** A close that takes longer is told of. */
+const CLOSE_PATIENCE_MS = 4000;
 
 export interface MountedDriveDeps {
   port: Pick<RealWorkspaceVolumePort, 'format' | 'mount' | 'dismount'>;
@@ -13,10 +16,11 @@ export interface MountedDriveDeps {
   rootIdentity(letter: string): string | null;
   /** The drive may be used from now on. */
   onOpened(letter: string): void;
-  /** Hears when `isOverdue` has changed. */
-  onOverdue(): void;
+  /** What `usable` or `overdue` answers may have changed without a request of anybody's. */
+  onChange(): void;
   /** Between two requests to close a drive that the driver would not close. */
   closeAgainMs?: number;
+  closePatienceMs?: number;
 }
 
 export interface Opening {
@@ -28,10 +32,12 @@ export interface Opening {
   finish(): void;
 }
 
-export type MaintenanceClose = 'closed' | 'busy' | 'failed';
+export type MaintenanceClose = 'closed' | 'busy' | 'disk-full' | 'failed';
 
+const kindOf = (error: unknown) => (error instanceof WorkspaceVolumeError ? error.kind : null);
 /** What the driver answers for a letter behind which it has no volume. */
-const isNotTheCards = (error: unknown) => error instanceof WorkspaceVolumeError && error.kind === 'NOT_EXIST';
+const isNotTheCards = (error: unknown) => kindOf(error) === 'NOT_EXIST';
+const lacksRoom = (error: unknown) => kindOf(error) === 'SPACE_INSUFFICIENT';
 
 /**
  * The space as a drive of this computer. Whether it may be used and whether it stands are two questions: files can be
@@ -48,9 +54,14 @@ export class MountedDrive {
   /** The one that runs, then those that wait for their turn. */
   private readonly openings = new Set<Opening>();
   private running: Opening | null = null;
-  private dismounts = 0;
+  /** Under way, whether by force or not. */
+  private closings = 0;
   /** The driver is asked again from time to time. */
   private closesAgain = false;
+  /** Why the driver has refused the last time. */
+  private refusal: CloseDelay = 'unverified';
+  /** What there is to say of a close that takes longer than a moment. */
+  private delay: CloseDelay | null = null;
   /** Letter of a drive that was closed only to be opened again. */
   private withheld: string | null = null;
   private closes = new AbortController();
@@ -65,15 +76,23 @@ export class MountedDrive {
     },
     dismount: async (drive, force) => {
       const letter = stripColon(drive);
-      this.dismounts += 1;
+      // Again and again: behind a long mount the drive appears only when that has ended.
+      const patience = setInterval(
+        () => this.tell('closing'),
+        this.deps.closePatienceMs ?? CLOSE_PATIENCE_MS,
+      ).unref();
+      this.closings += 1;
       try {
         await this.deps.port.dismount(`${letter}:`, force);
         if (!this.deps.rootExists(letter)) this.held.delete(letter);
       } catch (error) {
         if (isNotTheCards(error)) this.held.delete(letter);
+        else this.refusal = lacksRoom(error) ? 'disk-full' : 'unverified';
+        if (this.delay !== null) this.tell(this.refusal);
         throw error;
       } finally {
-        this.dismounts -= 1;
+        clearInterval(patience);
+        this.closings -= 1;
       }
     },
   };
@@ -88,12 +107,17 @@ export class MountedDrive {
   /** From the beginning of an opening until the drive's root is gone, and for as long as it is under maintenance. */
   standing(): string | null {
     const [opening] = this.openings;
-    return [...this.held].find(this.deps.rootExists) ?? opening?.letter ?? this.withheld;
+    return this.readable() ?? opening?.letter ?? this.withheld;
   }
 
-  /** The driver would not close a drive that nobody may use any more. It is being asked again. */
-  isOverdue(): boolean {
-    return this.closesAgain && this.unwanted() !== null;
+  /** While the drive's files can be read, whether or not anybody may use them. */
+  readable(): string | null {
+    return [...this.held].find(this.deps.rootExists) ?? null;
+  }
+
+  /** Why a drive stands that nobody may use any more; null for the first moments of its closing. */
+  overdue(): CloseDelay | null {
+    return this.unwanted() === null ? null : this.delay;
   }
 
   /** Closed by `closeForMaintenance`, and to be opened by who did that. */
@@ -107,9 +131,9 @@ export class MountedDrive {
     return (this.deps.rootIdentity(this.usableLetter) ?? this.openedRoot) !== this.openedRoot;
   }
 
-  /** The driver is still at work on a dismount, though the root may be gone already. */
+  /** A close is under way, though the root may be gone already. */
   isClosing(): boolean {
-    return this.dismounts > 0;
+    return this.closings > 0;
   }
 
   holds(letter: string): boolean {
@@ -135,6 +159,7 @@ export class MountedDrive {
         opening.givenUp.throwIfAborted();
         this.usableLetter = opening.letter;
         this.openedRoot = this.deps.rootIdentity(opening.letter);
+        this.delay = null;
         this.deps.onOpened(opening.letter);
       },
     };
@@ -167,20 +192,27 @@ export class MountedDrive {
     // Behind a mount that is under way, whose root isn't there yet.
     const cutOff = this.running && this.forceOff(this.running.letter);
     closes.abort();
+    this.closings += 1;
     return this.turns(async () => {
       await cutOff;
       try {
         return await work();
       } finally {
-        const { registered, usual } = leftovers();
-        // An earlier run of the client may have left its drive there; of any other the driver says so.
-        for (const letter of registered.filter(this.deps.rootExists)) this.held.add(letter);
-        for (const letter of new Set([...this.held, ...[usual].filter(this.deps.rootExists)])) {
-          await this.forceOff(letter);
-        }
-        void this.closeAgain();
+        await this.forceOffLeft(leftovers).finally(() => {
+          this.closings -= 1;
+          void this.closeAgain();
+        });
       }
     });
+  }
+
+  private async forceOffLeft(leftovers: () => { registered: string[]; usual: string }): Promise<void> {
+    const { registered, usual } = leftovers();
+    // An earlier run of the client may have left its drive there; of any other the driver says so.
+    for (const letter of registered.filter(this.deps.rootExists)) this.held.add(letter);
+    for (const letter of new Set([...this.held, ...[usual].filter(this.deps.rootExists)])) {
+      await this.forceOff(letter);
+    }
   }
 
   /** An opening that is asked for meanwhile waits for the end of `work`. Fails while a drive stands. */
@@ -207,41 +239,59 @@ export class MountedDrive {
     this.withheld = null;
   }
 
-  /** Not forced: while files are in use the driver refuses, and the drive stays open. */
+  /** Not forced: when the driver refuses, as it does while files are in use, the drive is open again. */
   closeUnlessInUse(letter: string): Promise<MaintenanceClose> {
-    const { rootExists } = this.deps;
     return this.turns(async () => {
-      let outcome: MaintenanceClose = 'closed';
-      const { openedRoot } = this;
-      this.openedRoot = null;
-      try {
-        if (rootExists(letter)) await this.volume.dismount(letter, false);
-        if (rootExists(letter)) outcome = 'busy';
-      } catch (error) {
-        if (!isNotTheCards(error)) {
-          if (rootExists(letter)) return 'busy';
-          outcome = 'failed';
-        }
-      } finally {
-        this.openedRoot = openedRoot;
-      }
+      const { usableLetter, closes } = this;
+      // The root may go long before the answer, and come back.
       this.usableLetter = null;
+      if (usableLetter !== null) this.deps.onChange();
+      const outcome = await this.dismountUnforced(letter);
+      const isRefused = outcome === 'busy' || outcome === 'disk-full';
+      if (isRefused && usableLetter !== null && !closes.signal.aborted) {
+        this.usableLetter = usableLetter;
+        this.openedRoot = this.deps.rootIdentity(usableLetter);
+        this.delay = null;
+      }
       void this.closeAgain();
       return outcome;
     });
   }
 
-  /** Stands, and is neither in use nor being opened. */
+  private async dismountUnforced(letter: string): Promise<MaintenanceClose> {
+    const { rootExists } = this.deps;
+    try {
+      if (rootExists(letter)) await this.volume.dismount(letter, false);
+      return rootExists(letter) ? 'failed' : 'closed';
+    } catch (error) {
+      if (isNotTheCards(error)) return 'closed';
+      if (lacksRoom(error)) return 'disk-full';
+      return rootExists(letter) ? 'busy' : 'failed';
+    }
+  }
+
+  /** Its files can be read, and it is neither in use nor being opened. */
   private unwanted(): string | null {
-    if (this.usableLetter !== null || this.openings.size > 0) return null;
-    return [...this.held].find(this.deps.rootExists) ?? null;
+    const isOpening = [...this.openings].some(({ givenUp }) => !givenUp.aborted);
+    return this.usableLetter !== null || isOpening ? null : this.readable();
+  }
+
+  private tell(delay: CloseDelay | null): void {
+    this.delay = delay;
+    this.deps.onChange();
   }
 
   /** Sees a close through that the driver has refused. Ends with the client, which it doesn't keep alive. */
   private async closeAgain(): Promise<void> {
-    if (this.closesAgain || this.unwanted() === null) return;
+    if (this.unwanted() === null) {
+      // What was told of it is over.
+      if (this.delay !== null) this.tell(null);
+      return;
+    }
+    this.tell(this.refusal);
+    // The last drive that was refused may have been opened again since.
+    if (this.closesAgain) return;
     this.closesAgain = true;
-    this.deps.onOverdue();
     while (this.unwanted() !== null) {
       await pause(this.deps.closeAgainMs ?? CLOSE_AGAIN_MS, undefined, { ref: false });
       await this.turns(async () => {
@@ -250,7 +300,7 @@ export class MountedDrive {
       });
     }
     this.closesAgain = false;
-    this.deps.onOverdue();
+    this.tell(null);
   }
 
   /** Gives whether the driver did it. The port has logged a failure. */

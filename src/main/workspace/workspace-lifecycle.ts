@@ -51,14 +51,15 @@ export interface WorkspaceLifecycleDeps extends Pick<VolumePortDeps, 'getAdapter
   files: WorkspaceFiles;
   /** A drive may be used from now on. */
   onOpened(letter: string): void;
-  /** Whether a close is overdue has changed. */
-  onOverdue(): void;
+  /** What the drive answers may have changed without a request of anybody's. */
+  onChange(): void;
   /** The letter that a new space gets if it is free; "M:" without it. */
   driveLetter?: string;
   /** The size of every new space, however much of the disk is free. */
   allocSizeBytes?: bigint;
   mountSettleMs?: number;
   closeAgainMs?: number;
+  closePatienceMs?: number;
   /** Fails as soon as the signal is raised. */
   sleep?(ms: number, signal?: AbortSignal): Promise<void>;
 }
@@ -95,8 +96,9 @@ export class WorkspaceLifecycle {
       files,
       log,
       onOpened,
-      onOverdue,
+      onChange,
       closeAgainMs,
+      closePatienceMs,
       sleep = (ms, signal) => pause(ms, undefined, { signal }),
     } = deps;
     const givenUp = () => this.drive.givenUp();
@@ -108,8 +110,9 @@ export class WorkspaceLifecycle {
       rootExists: this.rootExists,
       rootIdentity: (letter) => rootIdentity(letter, files),
       onOpened,
-      onOverdue,
+      onChange,
       closeAgainMs,
+      closePatienceMs,
     });
     this.spaces = new CardSpaces({
       installDir,
@@ -260,7 +263,7 @@ export class WorkspaceLifecycle {
     const partition = space?.partitions()[0];
     if (!space || !partition) throw new Error('no partition to delete');
     const closed = await this.drive.closeUnlessInUse(stripColon(partition.driveLetter));
-    if (closed === 'busy') throw new Error('delete not completed: blocked drive-in-use');
+    if (closed !== 'closed') throw new Error(`delete not completed: blocked ${closed}`);
     return this.delete(space, partition, '[delete]');
   }
 
@@ -276,6 +279,9 @@ export class WorkspaceLifecycle {
         () => ({ registered: [letter], usual: letter }),
       );
     }
+    // Its registry calls it dismounted, whatever the driver has said.
+    if (this.drive.holds(letter) && this.rootExists(letter))
+      throw new Error('delete not completed: blocked drive-stands');
     return this.delete(space, partition, '[delete-for-card] serial-scoped');
   }
 

@@ -38,6 +38,7 @@ async function buildAndOpen(
   // Whoever asked for a close meanwhile must not find the drive open after all.
   const restored = closed.aborted ? null : await lifecycle.restore(serial);
   if (restored?.kind === 'restored') return { kind: 'ok', drive: restored.driveLetter, capacityGb };
+  if (restored?.kind === 'no-active-mounted' && restored.reason === 'disk-full') return { kind: 'disk-full' };
   if (!result.built && !closed.aborted) return { kind: 'conflict' };
   return { kind: 'failed', retryable: true };
 }

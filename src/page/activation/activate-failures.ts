@@ -35,6 +35,12 @@ export function failureViewOf(phase: FailurePhase, replacement: boolean): Failur
         description: 'activation.space.too-small-desc',
         action: { label: 'activation.action.recheck-space', command: 'precheck' },
       };
+    case 'disk-full':
+      return {
+        title: 'space.state.open-failed.title',
+        description: 'space.state.open-failed.disk-full',
+        action: { label: 'activation.action.recheck-space', command: 'precheck' },
+      };
     case 'space-failed':
       return {
         title: 'activation.space.failed',

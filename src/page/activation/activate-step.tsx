@@ -86,7 +86,9 @@ function pageOf(phase: Exclude<ActivatePhase, { kind: 'complete' }>, view: Activ
     case 'prechecking':
     case 'building':
       return {
-        ...atWork(phase.kind === 'building' ? 'activation.space.building' : 'activation.check.title'),
+        ...(phase.kind === 'building'
+          ? atWork('activation.space.building', 'space.opening.long')
+          : atWork('activation.check.title')),
         glyph: DriveIcon,
         title: lookup('activation.space.title'),
       };
@@ -106,7 +108,8 @@ function pageOf(phase: Exclude<ActivatePhase, { kind: 'complete' }>, view: Activ
   }
 }
 
-function atWork(step: TextKey) {
+/** `longWait`: why it can take longer. */
+function atWork(step: TextKey, longWait?: TextKey) {
   return {
     working: true,
     description: lookup('activation.activate.keep-connected'),
@@ -114,6 +117,7 @@ function atWork(step: TextKey) {
       <StatusLine
         text={lookup(step)}
         hint={lookup('activation.activate.wait')}
+        longWait={longWait}
         data-testid="activation-step"
       />
     ),

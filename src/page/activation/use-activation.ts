@@ -28,7 +28,16 @@ export type RecoveryCheckView =
 
 export type FailurePhase =
   | { kind: 'failed' | 'space-failed'; retryable: boolean }
-  | { kind: 'unknown' | 'computer' | 'locked' | 'too-small' | 'space-conflict' | 'space-unknown' };
+  | {
+      kind:
+        | 'unknown'
+        | 'computer'
+        | 'locked'
+        | 'too-small'
+        | 'disk-full'
+        | 'space-conflict'
+        | 'space-unknown';
+    };
 
 export type ActivatePhase =
   | { kind: 'running'; step: OnboardStep | null }
@@ -126,7 +135,7 @@ export function useActivation(
   const showProposal = (answer: ActivationSpacePrecheck) =>
     answer.kind === 'ok' ? propose(answer, false) : showNoSpace(answer.kind);
 
-  function showNoSpace(reason: 'too-small' | 'conflict' | 'unknown' | 'card-changed') {
+  function showNoSpace(reason: keyof typeof NO_SPACE | 'card-changed') {
     if (reason === 'card-changed') return latest.current.onCardChanged();
     setPhase({ kind: NO_SPACE[reason] });
   }
@@ -193,4 +202,9 @@ export function useActivation(
   return { phase, adopted, commands };
 }
 
-const NO_SPACE = { 'too-small': 'too-small', conflict: 'space-conflict', unknown: 'space-unknown' } as const;
+const NO_SPACE = {
+  'too-small': 'too-small',
+  'disk-full': 'disk-full',
+  conflict: 'space-conflict',
+  unknown: 'space-unknown',
+} as const;

@@ -4,6 +4,7 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import type { FormEvent, ReactNode } from 'react';
 import type { FolderOption } from '#shared/vault';
 import {
+  LongWait,
   OutlineInput,
   type OutlineInputProps,
   PageFrame,
@@ -63,8 +64,13 @@ export interface FlowWaitProps {
 }
 
 /** A step that waits: for a system dialog, for the drive or for a job. */
-export function FlowWait({ title, ...rest }: FlowWaitProps) {
-  return <StatusCard {...rest} busy title={lookup(title)} />;
+export function FlowWait({ title, children, ...rest }: FlowWaitProps) {
+  return (
+    <StatusCard {...rest} busy title={lookup(title)}>
+      {title === 'space.state.opening.title' && <LongWait text="space.opening.long" />}
+      {children}
+    </StatusCard>
+  );
 }
 
 export interface FlowView {

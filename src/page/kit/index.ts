@@ -28,6 +28,7 @@ export * from './file-icons';
 export * from './icons';
 export { OutlineInput, type OutlineInputProps } from './input/outline-input';
 export { LongText } from './long-text';
+export { LongWait } from './long-wait';
 export {
   PageCard,
   PageFrame,

@@ -1,5 +1,13 @@
+import type { TextKey } from '@corvel/i18n';
 import type { ComponentProps, ComponentType, ReactNode } from 'react';
-import { Button, type ButtonProps, CircularProgress, type GlyphProps, type StatusTone } from '../kit';
+import {
+  Button,
+  type ButtonProps,
+  CircularProgress,
+  type GlyphProps,
+  LongWait,
+  type StatusTone,
+} from '../kit';
 import { useArrival } from '../lib/use-arrival';
 import './step-page.css';
 
@@ -85,19 +93,22 @@ export const WayBack = (props: ButtonProps) => <StepButton className="cvl-step__
 interface StatusLineProps extends ComponentProps<'div'> {
   text: string;
   hint?: string | undefined;
+  /** Why it can take longer. */
+  longWait?: TextKey | undefined;
   /** In the spinner's place, where it is the user who is waited for. */
   mark?: ReactNode;
   tone?: StatusTone;
 }
 
 /** What is going on just now. Changes are read out. */
-export function StatusLine({ text, hint, mark, tone = 'primary', ...rest }: StatusLineProps) {
+export function StatusLine({ text, hint, longWait, mark, tone = 'primary', ...rest }: StatusLineProps) {
   return (
     <div {...rest} role="status" className="cvl-step-status" data-tone={tone}>
       <span className="cvl-step-status__mark">{mark ?? <CircularProgress size={20} />}</span>
       <div>
         <p className="cvl-step-status__text">{text}</p>
         {hint && <p className="cvl-step-status__hint">{hint}</p>}
+        {longWait && <LongWait text={longWait} />}
       </div>
     </div>
   );

@@ -38,6 +38,8 @@ export interface OverviewStatus {
   title: string;
   desc?: string;
   busy: boolean;
+  /** Why what is going on can take longer. */
+  longWait?: TextKey;
   action?: OverviewAction;
 }
 

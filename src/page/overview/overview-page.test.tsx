@@ -41,6 +41,14 @@ it.each<[SpaceStatus, string, string | null]>([
   expect(text('ov-status-action')).toBe(step && lookup(`drawer.card-status.action.${step}` as string));
 });
 
+it.each<[SpaceStatus, string]>([
+  [{ kind: 'no-card', notice: 'closing' }, 'space.notice.removed-closing'],
+  [{ kind: 'open-unknown', delay: 'disk-full' }, 'space.state.close-failed.title'],
+])('says that the drive may be open: %o', async (status, key) => {
+  await show({ 'space.status': () => status });
+  expect(text('ov-status')).toContain(lookup(key));
+});
+
 it('keeps the banner for as long as setup is needed', async () => {
   await show();
   act(() => setSetupNeed('computer'));

@@ -4,6 +4,7 @@ import {
   Alert,
   CircularProgress,
   CloudModuleIcon,
+  LongWait,
   MessagingModuleIcon,
   PageCard,
   PageFrame,
@@ -89,7 +90,7 @@ export function OverviewView({
   );
 }
 
-function Status({ status: { title, desc, busy, action } }: { status: OverviewStatus }) {
+function Status({ status: { title, desc, busy, longWait, action } }: { status: OverviewStatus }) {
   return (
     <PageCard className="cvl-overview__status">
       <span className="cvl-overview__mark" aria-hidden="true">
@@ -98,6 +99,7 @@ function Status({ status: { title, desc, busy, action } }: { status: OverviewSta
       <div className="cvl-overview__status-texts" aria-live="polite">
         <p className="cvl-overview__status-title">{title}</p>
         {desc && <p className="cvl-overview__status-desc">{desc}</p>}
+        {longWait && <LongWait text={longWait} />}
       </div>
       {action && <ActionButton action={action} size="sm" data-testid="ov-status-action" />}
     </PageCard>

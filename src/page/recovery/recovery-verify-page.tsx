@@ -1,5 +1,5 @@
 import { lookup, type TextKey } from '@corvel/i18n';
-import { useAtomValue, useRuntime } from '@corvel/page-runtime/react';
+import { useAtomSelector, useAtomValue, useRuntime } from '@corvel/page-runtime/react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { type AreaCheck, RECOVERY_AREAS, type RecoveryVerifyResult } from '#shared/recovery';
 import type { VaultStatus } from '#shared/vault';
@@ -8,6 +8,7 @@ import {
   CheckCircleIcon,
   CircularProgress,
   CloudModuleIcon,
+  LongWait,
   MessagingModuleIcon,
   PinPadIcon,
   PlugDuotoneIcon,
@@ -89,7 +90,9 @@ const LOOK_MS = 1000;
 
 /** With the replacement card and its PIN: can the data of each area be reached again? */
 export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPageProps) {
-  const status = useRuntime().atoms.get('vault.status');
+  const { atoms } = useRuntime();
+  const status = atoms.get('vault.status');
+  const isOpeningDrive = useAtomSelector(atoms.get('space.status'), ({ kind }) => kind === 'opening');
   const vault = useAtomValue(status);
   const navigate = useNavigate();
   const [result, setResult] = useState<VerificationResult | null>(null);
@@ -129,6 +132,7 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
       result={result}
       running={running}
       awaitsMaterials={awaitsMaterials}
+      isOpeningDrive={isOpeningDrive}
       onVerify={() => during(verify())}
       onExit={onExit}
       onEnterOverview={() => void navigate('overview').then(onExit)}
@@ -215,6 +219,7 @@ export function Findings({
   result,
   running,
   awaitsMaterials = false,
+  isOpeningDrive = false,
   onVerify,
   onExit,
   onEnterOverview,
@@ -223,6 +228,8 @@ export function Findings({
   result: VerificationResult | null;
   running: boolean;
   awaitsMaterials?: boolean;
+  /** Which can take long. */
+  isOpeningDrive?: boolean;
   onVerify: () => void;
   onExit: () => void;
   onEnterOverview: () => void;
@@ -275,6 +282,11 @@ export function Findings({
           <Alert severity={running ? 'info' : 'warning'}>
             {lookup('datarecovery.verify.materials-pending')}
           </Alert>
+        )}
+        {running && isOpeningDrive && (
+          <div role="status">
+            <LongWait text="space.opening.long" />
+          </div>
         )}
       </div>
     </StepPage>

@@ -42,7 +42,10 @@ export function cardStatusView(status: SpaceStatus): CardStatusView {
     case 'opening':
     case 'open':
     case 'open-failed':
+    case 'open-failed-disk-full':
     case 'open-unknown':
+    case 'closing':
+    case 'close-failed-disk-full':
     case 'old-file':
       return { ...PLAIN, title: 'settings.hw.ready', tone: 'success', pin: 'verified', verified: true };
     case 'checking':

@@ -1,6 +1,6 @@
 import type { TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
-import type { StatusCardProps } from '../kit/status-card';
+import { SPACE_NOTICE_TEXTS, type SpaceNotice, type StatusCardProps } from '../kit/status-card';
 import { isNewPinDue, useCardStatus } from '../space/use-card-status';
 
 export type CardIndicatorState =
@@ -184,6 +184,18 @@ const RETIRED: CardIndicator = {
   drawerDetailKey: 'activation.result.blocked.retired',
 };
 
+/** Where its drive may still be open, that comes before the request to connect it. */
+const removedWith = (notice: SpaceNotice): CardIndicator => ({
+  ...CARD_INDICATOR_STATES['NOT-CONNECTED'],
+  drawerDetailKey: SPACE_NOTICE_TEXTS[notice],
+});
+const REMOVED: Readonly<Record<SpaceNotice, CardIndicator>> = {
+  closed: CARD_INDICATOR_STATES['NOT-CONNECTED'],
+  closing: removedWith('closing'),
+  'disk-full': removedWith('disk-full'),
+  unverified: removedWith('unverified'),
+};
+
 export function useCardIndicator(): CardIndicator {
   return cardIndicatorOf(useCardStatus());
 }
@@ -191,6 +203,7 @@ export function useCardIndicator(): CardIndicator {
 /** The same record for the same state, so that it can be compared by identity. */
 export function cardIndicatorOf(status: SpaceStatus): CardIndicator {
   if (isNewPinDue(status)) return NEW_PIN_DUE;
+  if (status.kind === 'no-card' && status.notice) return REMOVED[status.notice];
   if (status.kind === 'card-lost') return status.retired ? RETIRED : LOST;
   if (status.kind !== 'needs-setup') return CARD_INDICATOR_STATES[STATE_OF[status.kind]];
   return CARD_INDICATOR_STATES[status.reason === 'activation' ? 'NOT-ACTIVATED' : 'COMPUTER-ACTION-REQUIRED'];

@@ -4,7 +4,9 @@ import {
   CheckCircleIcon,
   CircularProgress,
   InfoIcon,
+  LongWait,
   PageFrame,
+  SPACE_NOTICE_TEXTS,
   SPACE_STATE_PRESENTATION,
   SPACE_STATE_TEXTS,
   type SpaceStateAction,
@@ -32,11 +34,6 @@ export interface SpaceStatusViewProps {
   onViewTask?: () => void;
 }
 
-const NOTICES = {
-  closed: { severity: 'warning', role: 'status', text: 'space.notice.removed-closed' },
-  unverified: { severity: 'error', role: 'alert', text: 'space.notice.removed-unverified' },
-} as const;
-
 export function SpaceStatusView({
   view,
   growth,
@@ -52,7 +49,8 @@ export function SpaceStatusView({
   const { title, desc } = SPACE_STATE_TEXTS[state];
   const action = growth && offered === 'open' ? null : offered;
   const icon = <WorkspaceModuleIcon size={56} />;
-  const notice = view.notice && NOTICES[view.notice];
+  const { notice } = view;
+  const isClosed = notice === 'closed';
 
   return (
     <PageFrame
@@ -64,8 +62,12 @@ export function SpaceStatusView({
     >
       <div className="cvl-space">
         {notice && (
-          <Alert severity={notice.severity} role={notice.role} data-testid="space-notice">
-            {lookup(notice.text)}
+          <Alert
+            severity={isClosed ? 'warning' : 'error'}
+            role={isClosed ? 'status' : 'alert'}
+            data-testid="space-notice"
+          >
+            {lookup(SPACE_NOTICE_TEXTS[notice])}
           </Alert>
         )}
         {growth && <GrowthAlert alert={growth} onViewTask={onViewTask} />}
@@ -95,6 +97,7 @@ export function SpaceStatusView({
                 : undefined
             }
           >
+            {state === 'opening' && <LongWait text="space.opening.long" />}
             {action === 'open' &&
               (explorerFailed ? (
                 <p key="failed" className="cvl-space__hint" data-tone="error" role="alert">

@@ -36,13 +36,18 @@ export interface PartitionBuildResult {
   built: boolean;
   mounted: boolean;
   state: PartitionState;
+  /** What the driver has refused to mount it for. */
+  refusal?: VolumeErrorKind;
 }
 
 export type WorkspaceRestoreResult =
   /** The driver has mounted the file. */
   | { kind: 'restored'; partition: PartitionMeta; driveLetter: string }
   | { kind: 'reconcile-required'; reason: 'registry-lost' | 'serial-mismatch' }
-  | { kind: 'no-active-mounted'; reason: 'layer-2b' | 'no-partitions' | 'not-present' | 'no-last-active' }
+  | {
+      kind: 'no-active-mounted';
+      reason: 'layer-2b' | 'no-partitions' | 'not-present' | 'no-last-active' | 'disk-full';
+    }
   | { kind: 'error'; partitionId: string; reason: 'file-missing' | 'meta-corrupt' }
   | { kind: 'drive-occupied'; partition: PartitionMeta; occupiedDriveLetter: string };
 
@@ -146,8 +151,11 @@ export class WorkspaceLifecycleClient {
     reason: MountReason,
   ): Promise<PartitionBuildResult> {
     const { partitionId, name, driveLetter } = partition;
-    if (!(await succeeds(this.deps.volume.mount(this.volumeOf(partition))))) {
-      return { partition, built: true, mounted: false, state: 'formatted-dismounted' };
+    try {
+      await this.deps.volume.mount(this.volumeOf(partition));
+    } catch (error) {
+      const refusal = error instanceof WorkspaceVolumeError ? error.kind : undefined;
+      return { partition, built: true, mounted: false, state: 'formatted-dismounted', refusal };
     }
     await this.settle(driveLetter);
     await this.deps.waitVolumeReady?.(driveLetter);
@@ -185,7 +193,10 @@ export class WorkspaceLifecycleClient {
     }
 
     const result = await this.mountAndActivate(partition, full.indexSets, 'startup-restore');
-    if (!result.mounted) return { kind: 'no-active-mounted', reason: 'no-last-active' };
+    if (!result.mounted) {
+      const reason = result.refusal === 'SPACE_INSUFFICIENT' ? 'disk-full' : 'no-last-active';
+      return { kind: 'no-active-mounted', reason };
+    }
     this.deps.audit?.({ type: 'startup-restored', partitionId, driveLetter });
     return { kind: 'restored', partition: result.partition, driveLetter };
   }

@@ -27,6 +27,7 @@ async function runDialog(
   program: string,
   args: readonly string[],
   owner: number | null,
+  signal?: AbortSignal,
 ): Promise<ProgramEnd> {
   let close: () => void = () => undefined;
   const onStart = (pid: number) => {
@@ -35,7 +36,7 @@ async function runDialog(
     process.once('exit', close);
     if (owner !== null) keepAbove(owner, pid, process.env).catch(() => undefined);
   };
-  const end = await runProgram(program, args, { cwd: startFolder(), onStart });
+  const end = await runProgram(program, args, { cwd: startFolder(), onStart, signal });
   process.off('exit', close);
   return end;
 }
@@ -46,8 +47,9 @@ export function askZenity(
   zenity: string,
   question: DialogQuestion,
   owner: number | null,
+  until?: AbortSignal,
 ): Promise<DialogAnswer> {
-  const run: Run = (args) => runDialog(zenity, args, owner);
+  const run: Run = (args) => runDialog(zenity, args, owner, until);
   return question.kind === 'message' ? askZenityMessage(run, question) : askZenityFile(run, question);
 }
 

@@ -39,6 +39,16 @@ it.skipIf(process.platform === 'win32').each([
   expect(await dialogs(answer).message(BOX)).toBe(button);
 });
 
+it.skipIf(process.platform === 'win32')('closes a message that nobody needs any more', async () => {
+  const program = join(folder, 'program');
+  writeFileSync(program, '#!/bin/sh\nexec sleep 60\n');
+  chmodSync(program, 0o700);
+  const owner = { window: () => null, askInWindow: () => Promise.reject(new Error('passed over')) };
+  const until = AbortSignal.timeout(100);
+  const { message } = createDialogs({ CVL_DIALOG_PROGRAM: program }, owner);
+  expect(await message({ ...BOX, until })).toBe(BOX.cancelButton);
+});
+
 it.skipIf(process.platform === 'win32')('proposes a name that can be, in the folder asked for', async () => {
   const { asked, openFile, saveFile } = dialogs(JSON.stringify({ path: `${folder}/报告.pdf` }));
   expect(await saveFile({ defaultPath: `${toWindows(folder)}\\a<b>?.pdf` })).toBe(

@@ -7,7 +7,10 @@ import { findProgram, runProgram } from './run-program';
 /** What a dialog program is asked, on its standard input, as one JSON text. Paths are native. */
 export type DialogQuestion = MessageQuestion | FileQuestion;
 
-export type MessageQuestion = { kind: 'message'; style: MessageBox['kind'] } & Omit<MessageBox, 'kind'>;
+export type MessageQuestion = { kind: 'message'; style: MessageBox['kind'] } & Omit<
+  MessageBox,
+  'kind' | 'until'
+>;
 
 export interface FileQuestion {
   kind: 'open' | 'save';
@@ -23,7 +26,8 @@ export interface DialogAnswer {
   path?: string;
 }
 
-export type Ask<Question> = (question: Question) => Promise<DialogAnswer>;
+/** The signal, once raised, closes the dialog. */
+export type Ask<Question> = (question: Question, until?: AbortSignal) => Promise<DialogAnswer>;
 
 type PickerOptions = Parameters<DesktopDialogs['openFile']>[0];
 
@@ -43,8 +47,8 @@ export function createDialogs(env: NodeJS.ProcessEnv, owner: DialogOwner): Deskt
     return answer.path ? toWindows(answer.path) : null;
   };
   return {
-    message: async ({ kind: style, ...box }) => {
-      const { button } = await askMessage({ kind: 'message', style, ...box });
+    message: async ({ kind: style, until, ...box }) => {
+      const { button } = await askMessage({ kind: 'message', style, ...box }, until);
       return button !== undefined && box.buttons[button] !== undefined ? button : box.cancelButton;
     },
     openFile: (options) => pick('open', options),
@@ -82,8 +86,8 @@ function isFolder(path: string): boolean {
 function namedProgram(env: NodeJS.ProcessEnv): Ask<DialogQuestion> | null {
   const program = env.CVL_DIALOG_PROGRAM;
   if (!program) return null;
-  return async (question) => {
-    const { output } = await runProgram(program, [], { input: JSON.stringify(question) });
+  return async (question, signal) => {
+    const { output } = await runProgram(program, [], { input: JSON.stringify(question), signal });
     return output.trim() === '' ? {} : (JSON.parse(output) as DialogAnswer);
   };
 }
@@ -96,7 +100,7 @@ export function messageProgram(
   if (named) return named;
   // Others can't give a box buttons of its own and the harmless one as default.
   const zenity = findProgram('zenity', env);
-  return zenity === null ? null : (question) => askZenity(zenity, question, owner());
+  return zenity === null ? null : (question, until) => askZenity(zenity, question, owner(), until);
 }
 
 function fileProgram(env: NodeJS.ProcessEnv, owner: DialogOwner): Ask<FileQuestion> | null {

@@ -138,7 +138,7 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
         throw error;
       }),
     onSecondInstance: (listener) => secondInstance.on(listener),
-    holdSecondStarts: () => lock.holdSecondStarts(),
+    holdSecondStarts: (onStart) => lock.holdSecondStarts(onStart),
     whenReady: async (continuation) => {
       await new Promise(setImmediate);
       power.start();
@@ -190,9 +190,9 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
     },
     dialogs: createDialogs(env, {
       window: () => frontWindow()?.displayWindow ?? null,
-      askInWindow: (question) => {
+      askInWindow: (question, until) => {
         const owner = frontWindow();
-        const place = { page: questionPage, profiles: profiles(), icon: owner?.options.icon, owner };
+        const place = { page: questionPage, profiles: profiles(), icon: owner?.options.icon, owner, until };
         return askInWindow(
           question,
           (asked, follow) => askInOwnWindow(asked, place, follow),

@@ -36,12 +36,13 @@ it('lets a second start wait for the end of one that is quitting, and run itself
   const heard: string[] = [];
   const quitting = start(heard);
   await quitting.take(folder, []);
-  quitting.holdSecondStarts();
-  const second = start(heard).take(folder, []);
+  const held: (readonly string[])[] = [];
+  quitting.holdSecondStarts((commandLine) => held.push(commandLine));
+  const second = start(heard).take(folder, ['second']);
   const waits = new Promise((done) => setTimeout(done, 200, 'waits'));
   expect(await Promise.race([second, waits])).toBe('waits');
   quitting.release();
-  expect([await second, heard]).toEqual([true, []]);
+  expect([await second, heard, held]).toEqual([true, [], [['second']]]);
 });
 
 it.skipIf(process.platform === 'win32')(

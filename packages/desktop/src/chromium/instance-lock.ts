@@ -3,6 +3,10 @@ import { chmodSync, mkdirSync, openSync, readdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { log } from '@corvel/log';
+
+/** Whoever starts a second client is told why it doesn't show. */
+const PATIENCE_MS = 3000;
 
 /**
  * One running client for each user-data folder. The holder listens on a local socket that the system closes
@@ -13,6 +17,7 @@ export class InstanceLock {
   private server: Server | null = null;
   /** Second starts that wait for our end; null while we still take them in. */
   private waiting: Socket[] | null = null;
+  private onHeld: (commandLine: readonly string[]) => void = () => undefined;
 
   constructor(private readonly onSecond: (commandLine: readonly string[]) => void) {}
 
@@ -47,12 +52,14 @@ export class InstanceLock {
         socket.on('data', (chunk) => {
           text += chunk;
           if (!text.endsWith('\n')) return;
+          const commandLine = JSON.parse(text) as string[];
           if (this.waiting) {
             this.waiting.push(socket);
+            this.onHeld(commandLine);
             return;
           }
           socket.end('\n');
-          this.onSecond(JSON.parse(text) as string[]);
+          this.onSecond(commandLine);
         });
         socket.on('error', () => undefined);
       });
@@ -77,8 +84,9 @@ export class InstanceLock {
   }
 
   /** From now on a second start waits for our end, and then takes the lock itself. */
-  holdSecondStarts(): void {
+  holdSecondStarts(onStart?: (commandLine: readonly string[]) => void): void {
     this.waiting ??= [];
+    if (onStart) this.onHeld = onStart;
   }
 
   release(): void {
@@ -90,6 +98,11 @@ export class InstanceLock {
 function tell(path: string, commandLine: readonly string[]): Promise<boolean> {
   return new Promise((done) => {
     const socket = connect(path, () => socket.write(`${JSON.stringify(commandLine)}\n`));
+    const patience = setTimeout(
+      () => log.info('[desktop] the client that ran before is still quitting: this one starts after it'),
+      PATIENCE_MS,
+    );
+    socket.once('close', () => clearTimeout(patience));
     socket.once('data', () => {
       done(true);
       socket.destroy();

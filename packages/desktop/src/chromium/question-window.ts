@@ -14,6 +14,8 @@ export interface QuestionPlace {
   icon?: string;
   /** Takes no input while the question is open, and takes it along when it closes. */
   owner?: ChromiumWindow;
+  /** Raised, it closes the window. */
+  until?: AbortSignal;
 }
 
 /**
@@ -22,7 +24,7 @@ export interface QuestionPlace {
  */
 export async function askInOwnWindow(
   question: WindowQuestion,
-  { page, profiles, icon, owner }: QuestionPlace,
+  { page, profiles, icon, owner, until }: QuestionPlace,
   follow?: Follow,
 ): Promise<WindowAnswer> {
   let answer: WindowAnswer | undefined;
@@ -61,11 +63,14 @@ export async function askInOwnWindow(
   const ends = owner
     ? [owner.holdInput(), owner.on('focus', () => window.focus()), owner.on('closed', () => window.close())]
     : [];
+  const close = () => window.close();
+  until?.addEventListener('abort', close);
   try {
-    if (owner?.isDestroyed()) window.close();
+    if (owner?.isDestroyed() || until?.aborted) window.close();
     else window.loadFile(toWindows(page), '');
     await closed;
   } finally {
+    until?.removeEventListener('abort', close);
     for (const end of ends) end();
   }
   await window.whenGone();

@@ -18,6 +18,8 @@ export interface ProgramOptions {
   /** On Windows the arguments form the command line as they stand. */
   windowsVerbatimArguments?: boolean;
   onStart?: (pid: number) => void;
+  /** Raised, it ends the program. */
+  signal?: AbortSignal;
 }
 
 /** Runs a program to its end. */

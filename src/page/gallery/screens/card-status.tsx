@@ -11,6 +11,7 @@ import { Show } from '../show';
 const STATUSES: readonly SpaceStatus[] = [
   { kind: 'open', drive: 'M:', capacity: null },
   { kind: 'no-card' },
+  { kind: 'no-card', notice: 'closing' },
   { kind: 'checking' },
   { kind: 'needs-setup', reason: 'activation' },
   { kind: 'account-mismatch' },

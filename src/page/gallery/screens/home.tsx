@@ -60,6 +60,9 @@ export const section: Section = {
     }),
     checking: locked({ kind: 'checking' }),
     'no-card': locked({ kind: 'no-card' }),
+    'pulled-disk-full': locked({ kind: 'no-card', notice: 'disk-full' }),
+    opening: day({ 'space.status': () => ({ kind: 'opening' }) }),
+    closing: day({ 'space.status': () => ({ kind: 'open-unknown', delay: 'closing' }) }),
     'pin-required': {
       answers: {
         'space.status': pinRequired,

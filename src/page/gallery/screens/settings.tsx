@@ -11,7 +11,7 @@ import { SETTINGS_ANSWERS } from '../../settings/sample-settings';
 import type { SettingsItemId } from '../../settings/settings-items';
 import type { Scene, Section } from '../section';
 import { Show } from '../show';
-import { nothing } from '../walk';
+import { never, nothing, walk } from '../walk';
 
 const item = (id: SettingsItemId, answers: Answers = {}): Scene => ({
   module: 'settings',
@@ -87,6 +87,16 @@ export const section: Section = {
     'pin-forgotten': item('pin', PIN_REQUIRED),
     'pin-reset': item('pin', card({ kind: 'pin-required', newPinDue: true })),
     'pin-locked': item('pin', card({ kind: 'pin-locked' })),
+    'signing-out': {
+      ...item('account-info', {
+        ...card({ kind: 'open-unknown', delay: 'closing' }),
+        'settings.logout': never,
+      }),
+      prepare: () => {
+        requestSettingsItem('account-info');
+        return walk(['settings.acct.logout', '[data-testid="logout-confirm"]']);
+      },
+    },
     computers: item('computers', OPEN),
     'computers-full': item('computers', {
       'settings.authorizedPcs': () => ({

@@ -127,6 +127,7 @@ const PLAIN_PHASES = [
   'unknown',
   'computer',
   'too-small',
+  'disk-full',
   'space-conflict',
   'space-unknown',
 ] as const;

@@ -1,8 +1,10 @@
 export {
   formatGB,
   INITIAL_SPACE_VIEW,
+  SPACE_NOTICE_TEXTS,
   SPACE_STATE_PRESENTATION,
   SPACE_STATE_TEXTS,
+  type SpaceNotice,
   type SpaceStateAction,
   type SpaceView,
   type SpaceViewState,

@@ -3,12 +3,15 @@ import type { SpaceStatus } from '#shared/space';
 import { GIB } from '#shared/storage-sizes';
 import type { StatusTone } from './status-card';
 
-/** The kinds of `SpaceStatus`, three of them split by what the user is told. */
+/** The kinds of `SpaceStatus`, some of them split by what the user is told. */
 export type SpaceViewState =
   | SpaceStatus['kind']
   | 'card-lost-retired'
   | 'unrecognized-reset'
-  | 'pin-required-after-sleep';
+  | 'pin-required-after-sleep'
+  | 'open-failed-disk-full'
+  | 'closing'
+  | 'close-failed-disk-full';
 
 export interface SpaceView {
   state: SpaceViewState;
@@ -19,9 +22,11 @@ export interface SpaceView {
     | { kind: 'known'; usedBytes: number; totalBytes: number }
     | { kind: 'unreadable' };
   drive: string | null;
-  /** How the space was closed when the card was pulled out. */
-  notice?: 'closed' | 'unverified';
+  notice?: SpaceNotice;
 }
+
+/** What has become of the space that was open when the card was pulled out. */
+export type SpaceNotice = NonNullable<Extract<SpaceStatus, { kind: 'no-card' }>['notice']>;
 
 /** What a screen offers in a state, and performs itself through the space's requests. */
 export type SpaceStateAction = 'open' | 'recheck-connection' | 'recheck-status';
@@ -32,6 +37,8 @@ export const INITIAL_SPACE_VIEW: SpaceView = Object.freeze({
   capacity: Object.freeze({ kind: 'closed' }),
   drive: null,
 } as const);
+
+const STILL_OPEN = { closing: 'closing', 'disk-full': 'close-failed-disk-full' } as const;
 
 export function spaceStatusToView(status: SpaceStatus): SpaceView {
   switch (status.kind) {
@@ -52,6 +59,10 @@ export function spaceStatusToView(status: SpaceStatus): SpaceView {
       return { ...INITIAL_SPACE_VIEW, state: status.retired ? 'card-lost-retired' : 'card-lost' };
     case 'unrecognized':
       return { ...INITIAL_SPACE_VIEW, state: status.needsReset ? 'unrecognized-reset' : 'unrecognized' };
+    case 'open-failed':
+      return { ...INITIAL_SPACE_VIEW, state: status.diskFull ? 'open-failed-disk-full' : 'open-failed' };
+    case 'open-unknown':
+      return { ...INITIAL_SPACE_VIEW, state: status.delay ? STILL_OPEN[status.delay] : 'open-unknown' };
     case 'not-open':
       return { ...INITIAL_SPACE_VIEW, state: 'not-open', facts: { verified: true, opened: false } };
     case 'open':
@@ -98,7 +109,11 @@ export const SPACE_STATE_PRESENTATION: Readonly<Record<SpaceViewState, SpaceStat
   'not-open': shown('primary', 'open'),
   opening: shown('primary', null, true),
   'open-failed': shown('warning', 'recheck-status'),
+  'open-failed-disk-full': shown('warning', 'open'),
   'open-unknown': shown('warning', 'recheck-status'),
+  // Who asks for it gets the drive back as soon as it is closed.
+  closing: shown('primary', 'open', true),
+  'close-failed-disk-full': shown('warning', null),
   'old-file': shown('warning', 'recheck-status'),
   'pin-required-after-sleep': shown('warning', 'open'),
 };
@@ -144,12 +159,28 @@ export const SPACE_STATE_TEXTS: Readonly<Record<SpaceViewState, { title: TextKey
   'not-open': { title: 'space.state.not-open.title', desc: 'space.state.not-open.desc' },
   opening: { title: 'space.state.opening.title', desc: 'space.state.opening.desc' },
   'open-failed': { title: 'space.state.open-failed.title', desc: 'space.state.open-failed.desc' },
+  'open-failed-disk-full': {
+    title: 'space.state.open-failed.title',
+    desc: 'space.state.open-failed.disk-full',
+  },
   'open-unknown': { title: 'space.state.open-unknown.title', desc: 'space.state.open-unknown.desc' },
+  closing: { title: 'space.state.closing.title', desc: 'space.state.closing.desc' },
+  'close-failed-disk-full': {
+    title: 'space.state.close-failed.title',
+    desc: 'space.state.close-failed.disk-full',
+  },
   'old-file': { title: 'space.old-file.title', desc: 'space.old-file.desc' },
   'pin-required-after-sleep': {
     title: 'space.state.pin-required.title',
     desc: 'space.state.pin-required.after-sleep',
   },
+};
+
+export const SPACE_NOTICE_TEXTS: Readonly<Record<SpaceNotice, TextKey>> = {
+  closed: 'space.notice.removed-closed',
+  closing: 'space.notice.removed-closing',
+  'disk-full': 'space.notice.removed-disk-full',
+  unverified: 'space.notice.removed-unverified',
 };
 
 /** "12 GB", "1.5 GB": a decimal only where it says something. */

@@ -15,6 +15,9 @@ it.each<[string, SpaceStatus, Partial<SpaceView>]>([
     { state: 'unrecognized-reset' },
   ],
   ['waking up', { kind: 'pin-required', afterSleep: true }, { state: 'pin-required-after-sleep' }],
+  ['no room to open it', { kind: 'open-failed', diskFull: true }, { state: 'open-failed-disk-full' }],
+  ['a long closing', { kind: 'open-unknown', delay: 'closing' }, { state: 'closing' }],
+  ['no room to close it', { kind: 'open-unknown', delay: 'disk-full' }, { state: 'close-failed-disk-full' }],
   ['setup missing on this computer', { kind: 'needs-setup', reason: 'computer' }, {}],
   ['a verified card, not opened', { kind: 'not-open' }, { facts: { verified: true, opened: false } }],
   [

@@ -1,6 +1,6 @@
-import { lookup } from '@corvel/i18n';
+import { lookup, type TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
-import { formatGB, SPACE_STATE_TEXTS, usedPercent } from '../../kit';
+import { formatGB, SPACE_NOTICE_TEXTS, SPACE_STATE_TEXTS, spaceStatusToView, usedPercent } from '../../kit';
 import type { CardStatusView } from '../../settings/card-status-view';
 import { spaceCapacityAlert } from '../../space/capacity-alert';
 import type { CardWay } from '../../space/card-way';
@@ -21,15 +21,23 @@ export interface SpaceShare {
 }
 
 export function buildStatusCard({ space, card, way }: SpaceShare, actions: OverviewActions): OverviewStatus {
-  // Once the card is in order, the next thing people want to know is how their drive stands.
-  const desc = card.verified ? SPACE_STATE_TEXTS[space.kind].title : card.desc;
+  const desc = driveText(space, card) ?? card.desc;
   return {
     tone: card.tone,
     title: lookup(card.title),
     desc: desc ? lookup(desc) : undefined,
     busy: card.busy,
+    ...(space.kind === 'opening' && { longWait: 'space.opening.long' }),
     action: way ?? nextStep(card, actions),
   };
+}
+
+/** Null where the card's own state matters more. */
+function driveText(space: SpaceStatus, card: CardStatusView): TextKey | null {
+  const { state, notice } = spaceStatusToView(space);
+  if (notice && notice !== 'closed') return SPACE_NOTICE_TEXTS[notice];
+  // Once the card is in order, the next thing people want to know is how their drive stands.
+  return card.verified || space.kind === 'open-unknown' ? SPACE_STATE_TEXTS[state].title : null;
 }
 
 function nextStep({ pin, recheck }: CardStatusView, actions: OverviewActions): OverviewAction | undefined {
@@ -43,13 +51,16 @@ function nextStep({ pin, recheck }: CardStatusView, actions: OverviewActions): O
   );
 }
 
-export function spaceWork({ kind }: SpaceStatus, { openWorkspace }: OverviewActions): ContinueItem[] {
-  if (kind !== 'open-unknown' && kind !== 'open-failed') return [];
+export function spaceWork(space: SpaceStatus, { openWorkspace }: OverviewActions): ContinueItem[] {
+  const { kind } = space;
+  const { state } = spaceStatusToView(space);
+  // A drive that is being closed needs nobody.
+  if ((kind !== 'open-unknown' && kind !== 'open-failed') || state === 'closing') return [];
   return [
     {
       id: 'space',
       type: lookup('nav.v12.workspace'),
-      stage: lookup(SPACE_STATE_TEXTS[kind].title),
+      stage: lookup(SPACE_STATE_TEXTS[state].title),
       tone: 'warning',
       action: actionOf(
         kind === 'open-failed' ? 'overview.continue.failed' : 'overview.continue.check',

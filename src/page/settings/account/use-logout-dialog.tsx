@@ -1,6 +1,7 @@
 import { lookup } from '@corvel/i18n';
 import { type ReactNode, useState } from 'react';
 import { Alert, Button, useTell } from '../../kit';
+import { ClosingWait, useCloseFailure } from '../../space/closing-wait';
 import { WarningDialog } from './warning-dialog';
 
 export interface LogoutDialog {
@@ -15,6 +16,7 @@ export function useLogoutDialog(spaceOpen: boolean): LogoutDialog {
   const [open, setOpen] = useState(false);
   const [running, setRunning] = useState(false);
   const tell = useTell();
+  const closeFailure = useCloseFailure();
   const close = () => setOpen(false);
 
   async function run() {
@@ -23,7 +25,7 @@ export function useLogoutDialog(spaceOpen: boolean): LogoutDialog {
     const { ok } = await cvlClient.settings.logout().catch(() => ({ ok: false }));
     setRunning(false);
     close();
-    if (!ok) tell('error', 'settings.acct.logout.failed');
+    if (!ok) tell('error', closeFailure('settings.acct.logout.failed'));
   }
 
   const dialog = (
@@ -44,6 +46,7 @@ export function useLogoutDialog(spaceOpen: boolean): LogoutDialog {
       }
     >
       <p>{lookup('settings.acct.logout.desc')}</p>
+      {running && <ClosingWait />}
       {spaceOpen && (
         <Alert severity="warning" role="note">
           {lookup('quitguard.detail')}

@@ -2,6 +2,7 @@ import { lookup, type TextKey } from '@corvel/i18n';
 import { type ReactNode, useState } from 'react';
 import type { UnbindThisPcResult } from '#shared/settings';
 import { Alert, Button } from '../../kit';
+import { ClosingWait, useCloseFailure } from '../../space/closing-wait';
 import { Actions, Failure, HardwareSection, Note, SettingRow, SettingsForm } from '../parts/layout';
 import { useAttempt } from '../parts/use-attempt';
 import { useFields } from '../parts/use-fields';
@@ -28,7 +29,9 @@ export interface UnbindThisPcProps {
 
 /** Every try ends the card's verification, and with it the offer; what came of the try stays all the same. */
 export function UnbindThisPc({ offered, spaceOpen, wayBack }: UnbindThisPcProps) {
-  const { busy, error, clearError, run } = useAttempt(UNBIND_ERROR_KEYS);
+  const { busy, error: refusal, clearError, run } = useAttempt(UNBIND_ERROR_KEYS);
+  const closeFailure = useCloseFailure();
+  const error = refusal === UNBIND_ERROR_KEYS['space-close-failed'] ? closeFailure(refusal) : refusal;
   const [confirming, setConfirming] = useState(false);
   const [unbound, setUnbound] = useState<Unbound | null>(null);
 
@@ -100,6 +103,7 @@ function ConfirmForm({ spaceOpen, busy, error, onConfirm, onCancel }: UnbindPcSe
       <p>{lookup('settings.unpc.body')}</p>
       <CardPinInput {...field('pin')} labelKey="settings.action.pin" testId="unbind-pc-pin" />
       <Failure error={error} />
+      {busy && <ClosingWait />}
       <Actions>
         <Button disabled={busy} onClick={onCancel} data-testid="unbind-pc-cancel">
           {lookup('common.cancel')}

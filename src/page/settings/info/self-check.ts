@@ -46,6 +46,17 @@ const CARD_AND_SPACE: Readonly<Record<SpaceStatusKind, [card: CheckResult, space
   'open-unknown': ['ok', 'unknown'],
 };
 
+/** Of a drive that may still be open. */
+const CLOSING: Readonly<Record<'closing' | 'disk-full', CheckResult>> = {
+  closing: 'incomplete',
+  'disk-full': 'action',
+};
+
+function driveResult(space: SpaceStatus): CheckResult {
+  if (space.kind === 'open-unknown' && space.delay) return CLOSING[space.delay];
+  return CARD_AND_SPACE[space.kind][1];
+}
+
 function areaResult(status: VaultStatus | ConversationStatus): CheckResult {
   switch (status.kind) {
     case 'ready':
@@ -67,12 +78,11 @@ function areaResult(status: VaultStatus | ConversationStatus): CheckResult {
 /** From what the page knows already: no file and no message is read, and nobody is asked. */
 export function runSelfCheck(facts: SelfCheckFacts): SelfCheckOutcome {
   const [card] = CARD_AND_SPACE[cardStatusOf(facts.space, facts.vault).kind];
-  const [, space] = CARD_AND_SPACE[facts.space.kind];
   return {
     software: facts.versionKnown ? 'ok' : 'unknown',
     account: ACCOUNT_RESULTS[facts.authState] ?? 'unknown',
     card,
-    space,
+    space: driveResult(facts.space),
     vault: areaResult(facts.vault),
     conversation: areaResult(facts.conversation),
   };
