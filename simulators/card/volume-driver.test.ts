@@ -19,31 +19,27 @@ import { type CardLevers, cardLevers } from './levers';
 import { simulatedDriver } from './simulated-driver';
 import { volumeDriver } from './volume-driver';
 
-let openInEditor = '';
-/** What a program does between the driver's look at a folder and its look at that file. */
-let meanwhile: Record<string, () => void> = {};
-vi.mock('node:fs/promises', async (original) => {
-  const real = await original<typeof import('node:fs/promises')>();
-  // As Windows does it.
-  const expectFree = (path: string) => {
-    if (openInEditor.startsWith(path)) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
-  };
+/** Happens before a file call of that name, and can fail in its place. */
+let before: (call: string, path: string) => void = () => undefined;
+vi.mock('node:fs', async (original) => {
+  const real = await original<typeof fs>();
+  const heard =
+    (call: 'openSync' | 'renameSync' | 'unlinkSync' | 'rmSync') =>
+    (path: fs.PathLike, ...more: never[]) => {
+      before(call, String(path));
+      return (real[call] as (...args: unknown[]) => unknown)(path, ...more);
+    };
   return {
     ...real,
-    open: async (path: string, ...how: [string]) => {
-      meanwhile[path]?.();
-      return real.open(path, ...how);
-    },
-    rename: async (from: string, to: string) => {
-      expectFree(from);
-      await real.rename(from, to);
-    },
-    rm: async (path: string, options: fs.RmOptions) => {
-      expectFree(path);
-      await real.rm(path, options);
-    },
+    openSync: heard('openSync'),
+    renameSync: heard('renameSync'),
+    unlinkSync: heard('unlinkSync'),
+    rmSync: heard('rmSync'),
   };
 });
+const failWith = (code: string) => {
+  throw Object.assign(new Error(code), { code });
+};
 
 const PIN = '24681357';
 const GIB = 2 ** 30;
@@ -86,6 +82,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
+  before = () => undefined;
   fs.rmSync(folder, { recursive: true, force: true });
 });
 
@@ -97,7 +94,11 @@ it('closes under programs that remove and move files just then, and loses none',
   for (const name of ['b', 'moved', '~temporary']) fs.writeFileSync(inDrive(name), name);
   const [moved, temporary] = [inDrive('moved'), inDrive('~temporary')];
   const target = inDrive('a/moved');
-  meanwhile = { [moved]: () => fs.renameSync(moved, target), [temporary]: () => fs.rmSync(temporary) };
+  before = (call, path) => {
+    if (call !== 'openSync') return;
+    if (path === moved) fs.renameSync(moved, target);
+    if (path === temporary) fs.rmSync(temporary);
+  };
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
   expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
   await mount();
@@ -180,14 +181,18 @@ it('opens again while a program still holds a file of the last time, which Windo
 
 it('closes under an open document only by force', async () => {
   fs.mkdirSync(inDrive('a/b'), { recursive: true });
-  openInEditor = inDrive('a/b/document');
-  fs.writeFileSync(openInEditor, 'first');
+  const document = inDrive('a/b/document');
+  fs.writeFileSync(document, 'first');
+  // As Windows does it.
+  before = (call, path) => {
+    if (call !== 'openSync' && document.startsWith(path)) failWith('EBUSY');
+  };
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(refused(1));
-  fs.writeFileSync(openInEditor, 'saved later');
+  fs.writeFileSync(document, 'saved later');
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
   await mount();
   expect(fs.readFileSync(inDrive('a/b/document'), 'utf8')).toBe('saved later');
-  openInEditor = '';
+  before = () => undefined;
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(ok);
 });
 
