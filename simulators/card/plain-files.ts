@@ -4,7 +4,6 @@ import * as fs from 'node:fs';
 import { chmod, open } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { promisify } from 'node:util';
 import { onceFreeSync } from '@corvel/windows-files';
 import { type BytePath, bytePath, flush, flushFolder, withFile } from './space-file';
 
@@ -98,23 +97,24 @@ export function expectNoneOpen(folder: string): void {
 
 /** Everything in the folder outlasts a power cut from now on. */
 export async function flushAll(folder: string): Promise<void> {
-  if (process.platform === 'linux') {
-    const isFlushed = await promisify(execFile)('sync', ['-f', folder]).then(
-      () => true,
-      () => false,
-    );
-    if (isFlushed) return;
-  }
   let batch: Promise<void>[] = [];
+  let canFlushDisk = process.platform === 'linux';
   for (const { path, stats } of filesBelow(folder)) {
-    if (stats.isFile()) batch.push(flushFile(nativePath(folder, path), stats));
-    else if (stats.isDirectory() && !onWindows) batch.push(flushFile(nativePath(folder, path), stats));
+    if (stats.isFile() || (stats.isDirectory() && !onWindows))
+      batch.push(flushFile(nativePath(folder, path), stats));
     if (batch.length < FLUSHES) continue;
     await Promise.all(batch);
+    // For many files, all that the disk holds back takes a fraction of the time.
+    if (canFlushDisk && (await flushDisk(folder))) return;
+    canFlushDisk = false;
     batch = [];
   }
   await Promise.all(batch);
   flushFolder(folder);
+}
+
+function flushDisk(folder: string): Promise<boolean> {
+  return new Promise((done) => execFile('sync', ['-f', folder], (error) => done(!error)));
 }
 
 async function flushFile(path: string | Buffer, { mode }: fs.Stats): Promise<void> {

@@ -1,7 +1,9 @@
+import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
+import { gunzipSync } from 'node:zlib';
 import { sm2Encrypt } from '@corvel/gm-crypto';
 import {
   driveEntry,
@@ -19,23 +21,16 @@ import { type CardLevers, cardLevers } from './levers';
 import { simulatedDriver } from './simulated-driver';
 import { volumeDriver } from './volume-driver';
 
-/** Happens before a file call of that name, and can fail in its place. */
-let before: (call: string, path: string) => void = () => undefined;
+/** Happens before each file call, by its name and path; can fail or answer in its place. */
+let before: ((call: string, path: string) => unknown) | null = null;
 vi.mock('node:fs', async (original) => {
   const real = await original<typeof fs>();
-  const heard =
-    (call: 'openSync' | 'renameSync' | 'unlinkSync' | 'rmSync') =>
-    (path: fs.PathLike, ...more: never[]) => {
-      before(call, String(path));
-      return (real[call] as (...args: unknown[]) => unknown)(path, ...more);
-    };
-  return {
-    ...real,
-    openSync: heard('openSync'),
-    renameSync: heard('renameSync'),
-    unlinkSync: heard('unlinkSync'),
-    rmSync: heard('rmSync'),
+  const heard = ([name, value]: [string, unknown]) => {
+    if (!name.endsWith('Sync')) return [name, value];
+    const call = value as (...args: unknown[]) => unknown;
+    return [name, (...args: unknown[]) => before?.(name, String(args[0])) || call(...args)];
   };
+  return Object.fromEntries(Object.entries(real).map(heard));
 });
 const failWith = (code: string) => {
   throw Object.assign(new Error(code), { code });
@@ -82,28 +77,171 @@ beforeEach(async () => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
-  before = () => undefined;
+  before = null;
   fs.rmSync(folder, { recursive: true, force: true });
 });
+
+const itElsewhere = it.skipIf(process.platform === 'win32');
+
+/** The files below a folder, by their paths there. */
+function textsIn(root: string): Record<string, string> {
+  const entries = fs.readdirSync(root, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  const nameOf = (path: string) => relative(root, path).replaceAll('\\', '/');
+  return Object.fromEntries(files.map((path) => [nameOf(path), fs.readFileSync(path, 'utf8')]));
+}
 
 /** Windows allows no line end in a name. */
 const TWO_LINES = process.platform === 'win32' ? 'two lines' : 'two\nlines';
 
-it('closes under programs that remove and move files just then, and loses none', async () => {
+it('closes under programs that remove, move and write files just then, and loses none', async () => {
   fs.mkdirSync(inDrive('a'));
-  for (const name of ['b', 'moved', '~temporary']) fs.writeFileSync(inDrive(name), name);
-  const [moved, temporary] = [inDrive('moved'), inDrive('~temporary')];
-  const target = inDrive('a/moved');
+  for (const name of ['b', 'c', 'moved', '~temporary']) fs.writeFileSync(inDrive(name), name);
+  const root = inDrive('.');
   before = (call, path) => {
-    if (call !== 'openSync') return;
-    if (path === moved) fs.renameSync(moved, target);
-    if (path === temporary) fs.rmSync(temporary);
+    if (call === 'openSync' && path === join(root, 'moved')) fs.renameSync(path, join(root, 'a/moved'));
+    if (call === 'openSync' && path === join(root, '~temporary')) fs.rmSync(path);
+    // The letter goes once all is packed.
+    if (call !== 'rmSync' || !path.endsWith('M.json')) return;
+    fs.appendFileSync(join(root, 'b'), ', saved late');
+    fs.writeFileSync(join(root, 'a/new'), 'new');
+    fs.rmSync(join(root, 'c'));
   };
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  before = null;
   expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
   await mount();
-  expect(fs.readdirSync(inDrive(''), { recursive: true }).sort()).toEqual(['a', join('a', 'moved'), 'b']);
+  expect(textsIn(inDrive(''))).toEqual({ 'a/moved': 'moved', 'a/new': 'new', b: 'b, saved late' });
 });
+
+itElsewhere('gives back links, marks, times of folders, and names that are no text', async () => {
+  const root = inDrive('.');
+  // As an old archive from a Chinese computer unpacks them.
+  const name = Buffer.concat([Buffer.from(`${root}/`), Buffer.from([0xc4, 0xe3])]);
+  fs.mkdirSync(inDrive('closed/within'), { recursive: true });
+  fs.writeFileSync(inDrive('closed/program'), '#!', { mode: 0o755 });
+  fs.writeFileSync(name, 'kept');
+  fs.symlinkSync('closed/program', inDrive('link'));
+  fs.symlinkSync(inDrive('closed'), inDrive('whole'));
+  fs.symlinkSync('nowhere', inDrive('loose'));
+  execFileSync('mkfifo', [inDrive('pipe')]);
+  fs.utimesSync(inDrive('closed/within'), 1000, 1000);
+  fs.utimesSync(inDrive('closed'), 2000, 2000);
+  fs.chmodSync(inDrive('closed'), 0o555);
+  await driver.QCRDDismountVolume('M', true);
+  expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
+  await mount();
+
+  const { mode, mtimeMs } = fs.statSync(inDrive('closed'));
+  expect([mode & 0o777, mtimeMs, fs.statSync(inDrive('closed/within')).mtimeMs]).toEqual([0o555, 2e6, 1e6]);
+  expect(fs.statSync(inDrive('link')).mode & 0o777).toBe(0o755);
+  expect(['link', 'whole', 'loose'].map((link) => fs.readlinkSync(inDrive(link)))).toEqual([
+    'closed/program',
+    inDrive('closed'),
+    'nowhere',
+  ]);
+  const names = fs.readdirSync(inDrive('.'), 'latin1').sort();
+  expect(names).toEqual(['closed', 'link', 'loose', 'whole', '\xc4\xe3']);
+  fs.chmodSync(inDrive('closed'), 0o755);
+});
+
+it('opens what the first version has left', async () => {
+  const { card: pair, gzip } = JSON.parse(
+    fs.readFileSync(join(import.meta.dirname, 'older-space.json'), 'utf8'),
+  );
+  await driver.QCRDDismountVolume('M', true);
+  fs.writeFileSync(file(), gunzipSync(Buffer.from(gzip, 'base64')));
+  openDesk(folder).change((state) => Object.assign(state.cards.own!, { enc: pair }));
+  await mount();
+  const zeros = '\0'.repeat(2 ** 20);
+  expect(textsIn(inDrive(''))).toEqual({
+    '合同/租约.txt': '租金每月一日付。',
+    empty: '',
+    zeros: `${zeros}end`,
+  });
+  expect(fs.statSync(inDrive('合同/租约.txt')).mtime.toISOString()).toBe('2025-03-01T00:00:00.000Z');
+  expect(fs.readdirSync(inDrive('合同')).sort()).toEqual(['租约.txt', '空'].sort());
+});
+
+it('opens and closes only with room for it, and loses nothing without', async () => {
+  const leaveFree = (bavail: number) => {
+    before = (call) => (call === 'statfsSync' ? { bavail, bsize: 1 } : undefined);
+  };
+  const close = () => driver.QCRDDismountVolume('M', true);
+  const text = randomBytes(40_000).toString('hex');
+  fs.writeFileSync(inDrive('a'), text);
+  leaveFree(1000);
+  expect([await close(), textsIn(inDrive(''))]).toEqual([refused(4), { a: text }]);
+  // The estimate was wrong, or the disk fills up meanwhile.
+  before = (call) => call === 'writeSync' && failWith('ENOSPC');
+  expect([await close(), textsIn(inDrive(''))]).toEqual([refused(4), { a: text }]);
+  leaveFree(1e6);
+  expect(await close()).toEqual(ok);
+
+  leaveFree(50_000);
+  expect(await mount()).toEqual(refused(4));
+  before = (call) => call === 'writeSync' && failWith('ENOSPC');
+  expect(await mount()).toEqual(refused(4));
+  expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
+  leaveFree(1e6);
+  expect(await mount()).toEqual(ok);
+
+  // Enough only where the old contents go.
+  leaveFree(50_000);
+  const { ino } = fs.statSync(file());
+  expect([await close(), fs.statSync(file()).ino]).toEqual([ok, ino]);
+  before = null;
+  expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: text }]);
+});
+
+it('gives up an opening whose card is pulled', async () => {
+  fs.writeFileSync(inDrive('a'), 'kept');
+  await driver.QCRDDismountVolume('M', true);
+  before = (call, path) => {
+    if (call !== 'openSync' || !path.includes('mounted')) return;
+    before = null;
+    card.pull();
+  };
+  expect(await mount()).toEqual(refused(2));
+  expect([fs.readdirSync(join(folder, 'mounted')), driveEntry('M')]).toEqual([[], null]);
+  card.insert();
+  await driver.QCRDVerifyPinCode(PIN);
+  expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'kept' }]);
+});
+
+it('sets aside what nobody may read, wherever the closing is cut off, and leaves nothing else readable', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  const aside = join(folder, 'aside');
+  let isCut = true;
+  for (let last = 1; isCut; last += 5) {
+    for (const name of ['a', 'b/c', 'b/secret']) {
+      fs.mkdirSync(dirname(inDrive(name)), { recursive: true });
+      fs.writeFileSync(inDrive(name), name);
+    }
+    let calls = 0;
+    const forbid = (call: string, path: string) =>
+      call === 'openSync' && path.endsWith('secret') && failWith('EACCES');
+    before = (call, path) => {
+      forbid(call, path);
+      // Nothing changes any more after that call.
+      if (/^(write|ftrunc|rename|link|unlink|rm|mkdir|chmod)/.test(call) && ++calls > last) failWith('EIO');
+    };
+    await driver.QCRDDismountVolume('M', true);
+    isCut = calls > last;
+    before = forbid;
+    driver = startDriver();
+    await driver.QCRDDismountVolume('M', true);
+    before = null;
+    expect(await mount()).toEqual(ok);
+    const where = `cut off after ${last} calls`;
+    expect(textsIn(inDrive('')), where).toEqual({ a: 'a', 'b/c': 'b/c' });
+    expect(fs.readdirSync(join(folder, 'mounted')), where).toHaveLength(1);
+    const [kept] = fs.readdirSync(aside);
+    expect(textsIn(join(aside, kept!)), where).toEqual({ 'b/secret': 'b/secret' });
+    expect(said.mock.lastCall, where).toEqual([expect.stringContaining(join(aside, kept!))]);
+    fs.rmSync(aside, { recursive: true });
+  }
+}, 30_000);
 
 it.skipIf(process.platform === 'win32')(
   'keeps what was written while the space file cannot be looked at',
@@ -185,14 +323,14 @@ it('closes under an open document only by force', async () => {
   fs.writeFileSync(document, 'first');
   // As Windows does it.
   before = (call, path) => {
-    if (call !== 'openSync' && document.startsWith(path)) failWith('EBUSY');
+    if (/^(rename|unlink|rm)/.test(call) && document.startsWith(path)) failWith('EBUSY');
   };
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(refused(1));
   fs.writeFileSync(document, 'saved later');
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
   await mount();
   expect(fs.readFileSync(inDrive('a/b/document'), 'utf8')).toBe('saved later');
-  before = () => undefined;
+  before = null;
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(ok);
 });
 
