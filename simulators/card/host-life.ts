@@ -30,10 +30,16 @@ function beginningOf(pid: number): number | null {
   }
 }
 
-export const ownLife = (): HostLife => ({ pid: process.pid, began: beginningOf(process.pid) ?? undefined });
+/** Null when there is no such process. */
+export function lifeOf(pid: number): Required<HostLife> | null {
+  const began = beginningOf(pid);
+  return began === null ? null : { pid, began };
+}
+
+export const ownLife = (): HostLife => lifeOf(process.pid) ?? { pid: process.pid };
 
 /** Whether that process still runs, and is another than this one. */
 export function isAnotherHost({ pid, began }: HostLife): boolean {
-  const now = pid === process.pid ? null : beginningOf(pid);
-  return now !== null && (began === undefined || Math.abs(now - began) < SAME);
+  const now = pid === process.pid ? null : lifeOf(pid);
+  return now !== null && (began === undefined || Math.abs(now.began - began) < SAME);
 }

@@ -13,11 +13,13 @@ import {
   unmapDrive,
   windowsFiles,
 } from '@corvel/windows-files';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type Job, runJob } from './card-processor';
 import { openDesk } from './desk';
 import type { DriverLibrary } from './driver-library';
+import { lifeOf } from './host-life';
 import { type CardLevers, cardLevers } from './levers';
+import { Revisions } from './revisions';
 import { simulatedDriver } from './simulated-driver';
 import { volumeDriver } from './volume-driver';
 
@@ -63,7 +65,7 @@ const target = (driveLetter = 'M', name = 'space') => ({
 });
 const format = (letter?: string, name?: string) =>
   driver.QCRDFormatVolume({ ...target(letter, name), allocSize: BigInt(GIB) });
-const mount = (letter?: string) => driver.QCRDMountVolume(target(letter), false);
+const mount = (letter?: string, name?: string) => driver.QCRDMountVolume(target(letter, name), false);
 const inDrive = (path: string) => join(driveEntry('M')!.folder, path);
 
 beforeEach(async () => {
@@ -242,6 +244,88 @@ it('sets aside what nobody may read, wherever the closing is cut off, and leaves
     fs.rmSync(aside, { recursive: true });
   }
 }, 30_000);
+
+describe('when a start finds the drive still open', () => {
+  const text = 'written since';
+  let plain: string;
+  beforeEach(async () => {
+    fs.writeFileSync(inDrive('a'), 'sealed');
+    await driver.QCRDDismountVolume('M', true);
+    await mount();
+    plain = inDrive('.');
+    fs.writeFileSync(inDrive('a'), text);
+    fs.mkdirSync(join(folder, 'spaces'));
+  });
+  const filesInDrive = async (name?: string) => [await mount('M', name), textsIn(inDrive(''))];
+
+  it('puts its files into a space file that was moved, before that opens', async () => {
+    unmapDrive('M');
+    fs.renameSync(file(), file('spaces/moved'));
+    // Another card's, in its old place.
+    await format('N');
+    const { ino, mtimeMs } = fs.statSync(file());
+    driver = startDriver();
+    expect(await filesInDrive('spaces/moved')).toEqual([ok, { a: text }]);
+    expect(fs.statSync(file())).toMatchObject({ ino, mtimeMs });
+  });
+
+  it('writes a space file anew that somebody has deleted', async () => {
+    fs.rmSync(file());
+    expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+    expect([fs.statSync(file()).size, await filesInDrive()]).toEqual([GIB, [ok, { a: text }]]);
+  });
+
+  it('sets its files aside once another is opened, when the whole folder of its space file is gone', async () => {
+    const said = vi.spyOn(console, 'warn').mockReturnValue();
+    await driver.QCRDDismountVolume('M', true);
+    fs.renameSync(file(), file('spaces/own'));
+    await mount('M', 'spaces/own');
+    fs.writeFileSync(inDrive('a'), text);
+    fs.rmSync(join(folder, 'spaces'), { recursive: true });
+    expect(await driver.QCRDDismountVolume('M', true)).toEqual(refused(1));
+    expect(textsIn(inDrive(''))).toEqual({ a: text });
+    unmapDrive('M');
+    await format();
+    expect(await filesInDrive()).toEqual([ok, {}]);
+    const [kept] = fs.readdirSync(join(folder, 'aside'));
+    expect(textsIn(join(folder, 'aside', kept!))).toEqual({ a: text });
+    expect(said.mock.lastCall).toEqual([expect.stringContaining(kept!)]);
+  });
+
+  it('opens with what was sealed last after somebody has deleted the plain files', async () => {
+    fs.rmSync(plain, { recursive: true });
+    expect(await filesInDrive()).toEqual([ok, { a: 'sealed' }]);
+  });
+
+  it('waits for plain files on a disk that is away', async () => {
+    const [place, away] = [join(folder, 'mounted'), join(folder, 'away')];
+    fs.renameSync(place, away);
+    fs.mkdirSync(place);
+    expect(await mount()).toMatchObject({ ok: false });
+    fs.rmdirSync(place);
+    fs.renameSync(away, place);
+    expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+    expect(await filesInDrive()).toEqual([ok, { a: text }]);
+  });
+
+  it.each([
+    ['leaves it to a card host that is at work on it', 0, true],
+    ['closes it though another process has that number by now', 1e6, false],
+  ])('%s', async (_case, later, isLeft) => {
+    const device = new Revisions<{ mount: { worker: number; more: { workerBegan: number } } }>(
+      join(folder, 'device'),
+      () => expect.fail(),
+    );
+    device.change(({ mount }) => {
+      mount.worker = process.ppid;
+      mount.more.workerBegan = lifeOf(process.ppid)!.began! + later;
+    });
+    unmapDrive('M');
+    driver = startDriver();
+    await driver.QCRDDismountVolume('N', true);
+    expect(fs.existsSync(plain)).toBe(isLeft);
+  });
+});
 
 it.skipIf(process.platform === 'win32')(
   'keeps what was written while the space file cannot be looked at',
