@@ -24,6 +24,7 @@ const ENTRY_ROOM = 400;
 const CLOCK_STEP_MS = 20;
 /** A program that writes without end keeps no drive open. */
 const MOST_LOOKS = 4;
+const SHORT_MS = 5000;
 const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants;
 
 export interface Closing {
@@ -102,11 +103,12 @@ function packInto(target: number, closing: Closing): void {
   const { folder, fileBytes, head, key, wrappedKey, letter, unmadeLinks } = closing;
   const writer = new RecordWriter(target, key);
   const packer = new Packer(folder, writer);
-  packer.lookUntilSame();
   if (letter) {
+    // Without its letter the drive counts as closed: little may be left to do by then.
+    packer.lookUntilSame(SHORT_MS);
     unmapDrive(letter);
-    packer.lookUntilSame();
   }
+  packer.lookUntilSame();
   const { records } = writer;
   packer.addLate(unmadeLinks);
   const more = writer.records - records;
@@ -133,9 +135,12 @@ class Packer {
     private readonly writer: RecordWriter,
   ) {}
 
-  /** What one look misses because somebody moves it just then, the next one finds. */
-  lookUntilSame(): void {
-    for (let looks = 1; looks <= MOST_LOOKS; looks++) if (this.look()) return;
+  /** What one look misses because somebody moves it just then, the next one finds. A short one may be enough. */
+  lookUntilSame(enoughMs = 0): void {
+    for (let looks = 1; looks <= MOST_LOOKS; looks++) {
+      const begun = performance.now();
+      if (this.look() || performance.now() - begun < enoughMs) return;
+    }
   }
 
   /** What rests in the records, as it was then. */

@@ -42,14 +42,14 @@ export interface Found {
  * can't be looked at.
  */
 export function* filesBelow(folder: string): Generator<Found> {
-  // The folder itself must be there.
-  fs.readdirSync(folder);
+  // Fails without the folder itself. Another disk that somebody has mounted below it is none of its files.
+  const { dev } = fs.statSync(folder);
   const folders: BytePath[] = [''];
   for (let within = folders.pop(); within !== undefined; within = folders.pop()) {
     for (const name of namesIn(folder, within)) {
       const path = join(within, name);
       const stats = statsOf(folder, path);
-      if (!stats) continue;
+      if (!stats || (stats.isDirectory() && stats.dev !== dev)) continue;
       yield { path, stats };
       if (stats.isDirectory()) folders.push(path);
     }
@@ -79,7 +79,7 @@ export function markOf(stats: fs.Stats): string {
   if (stats.isDirectory()) return FOLDER;
   // Each name that goes changes what the others tell of the file.
   const changedMs = stats.nlink > 1 ? 0 : stats.ctimeMs;
-  return [stats.mode, stats.size, stats.mtimeMs, changedMs].join(' ');
+  return [stats.mode, stats.mtimeMs, changedMs, stats.size].join(' ');
 }
 
 /** Windows refuses to rename a file that a program has open, even to its own name: then this fails. */
@@ -132,8 +132,8 @@ async function flushFile(path: string | Buffer, { mode }: fs.Stats): Promise<voi
   }
 }
 
-const isForbidden = (error: unknown) =>
-  ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '');
+export const isForbidden = (error: unknown) =>
+  ['EACCES', 'EPERM', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 /** Removes also from a folder that its owner made read-only. */
 function insist(folder: string, path: BytePath, remove: (path: string | Buffer) => void): boolean {
@@ -211,7 +211,10 @@ export async function clearAway(folder: string): Promise<string | null> {
 
 function isUnchanged(folder: string, path: BytePath, mark: string): boolean {
   const stats = statsOf(folder, path);
-  return stats !== undefined && markOf(stats) === mark;
+  if (!stats) return false;
+  // After a power cut a file can come back that hadn't all its bytes on the disk yet.
+  const size = Math.max(stats.size, Number(mark.split(' ').at(-1)));
+  return markOf(Object.assign(stats, { size })) === mark;
 }
 
 /** Moves the folder, whole, to where nothing clears it away. Null if it couldn't be moved. */

@@ -79,6 +79,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
+  vi.restoreAllMocks();
   before = null;
   fs.rmSync(folder, { recursive: true, force: true });
 });
@@ -114,6 +115,21 @@ it('closes under programs that remove, move and write files just then, and loses
   expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
   await mount();
   expect(textsIn(inDrive(''))).toEqual({ 'a/moved': 'moved', 'a/new': 'new', b: 'b, saved late' });
+});
+
+it('keeps a file twice that a program still changes when all is packed', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  for (const name of ['a', 'b']) fs.writeFileSync(inDrive(name), name);
+  const written = inDrive('a');
+  before = (call, path) => {
+    if (call === 'renameSync' && path.endsWith('.new')) fs.appendFileSync(written, ', later');
+  };
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  before = null;
+  const [kept] = fs.readdirSync(join(folder, 'aside'));
+  expect(textsIn(join(folder, 'aside', kept!))).toEqual({ a: 'a, later' });
+  expect(said.mock.lastCall).toEqual([expect.stringContaining(kept!)]);
+  expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'a', b: 'b' }]);
 });
 
 itElsewhere('gives back links, marks, times of folders, and names that are no text', async () => {
@@ -284,8 +300,7 @@ describe('when a start finds the drive still open', () => {
     fs.rmSync(join(folder, 'spaces'), { recursive: true });
     expect(await driver.QCRDDismountVolume('M', true)).toEqual(refused(1));
     expect(textsIn(inDrive(''))).toEqual({ a: text });
-    unmapDrive('M');
-    await format();
+    await format('N');
     expect(await filesInDrive()).toEqual([ok, {}]);
     const [kept] = fs.readdirSync(join(folder, 'aside'));
     expect(textsIn(join(folder, 'aside', kept!))).toEqual({ a: text });

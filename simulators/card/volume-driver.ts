@@ -7,6 +7,7 @@ import type { Card, Desk, MountFault } from './desk';
 import type { DriverLibrary } from './driver-library';
 import { type HostLife, isAnotherHost, ownLife } from './host-life';
 import { draftOf } from './pack';
+import { isForbidden } from './plain-files';
 import { Revisions } from './revisions';
 import { flush, isFull, type Link, readHead, type SpaceHead, withFile } from './space-file';
 import { done, type Failure, give, isRefusal, refuse, STATUS } from './statuses';
@@ -121,7 +122,12 @@ export function volumeDriver(
    */
   async function tidy(opening?: string): Promise<void> {
     const mount = current();
-    if (mount && !stands(mount) && !isAnotherHost({ pid: mount.worker, began: mount.more?.workerBegan })) {
+    const isLost = mount && opening && !spaceFileOf(mount);
+    if (
+      mount &&
+      (!stands(mount) || isLost) &&
+      !isAnotherHost({ pid: mount.worker, began: mount.more?.workerBegan })
+    ) {
       const file = spaceFileOf(mount, opening);
       if (file) await putAway(mount, file);
       else if (opening) await setAside(mount);
@@ -140,7 +146,9 @@ export function volumeDriver(
     await clearAway(mount.behind);
   }
 
-  async function pack(mount: Mount, head: VolumeHead, file: string): Promise<void> {
+  async function pack(mount: Mount, head: VolumeHead, place: string): Promise<void> {
+    // A link stays one.
+    const file = isThere(place) ? fs.realpathSync(place) : place;
     const fileBytes = Math.max(statOf(file)?.size ?? 0, mount.more?.fileBytes ?? 0, head.volumeBytes);
     const before = contentsOf(statOf(file) && readHead(file));
     const unmadeLinks = mount.more?.unmadeLinks ?? [];
@@ -148,7 +156,9 @@ export function volumeDriver(
     for (let triesLeft = 2; ; triesLeft--) {
       const key = new Uint8Array(randomBytes(32));
       const wrappedKey = hexOf(await compute('sm2Encrypt', Buffer.from(head.publicKey, 'hex'), key));
-      record(ofThisHost({ ...mount, file }, { fileBytes, contents: [before, wrappedKey], unmadeLinks }));
+      record(
+        ofThisHost({ ...mount, file: place }, { fileBytes, contents: [before, wrappedKey], unmadeLinks }),
+      );
       const letter = stands(mount) ? mount.letter : null;
       const closing = {
         folder: mount.behind,
@@ -164,9 +174,11 @@ export function volumeDriver(
       try {
         return await work('pack', closing);
       } catch (error) {
-        const isWorthIt = isFull(error) ? keepsOld : (error as NodeJS.ErrnoException).code === 'EAGAIN';
-        if (!isWorthIt || triesLeft === 0) throw error;
-        keepsOld = !isFull(error);
+        const hasChanged = (error as NodeJS.ErrnoException).code === 'EAGAIN';
+        // The disk was fuller than it looked, or another program holds the old file.
+        const wantsOld = keepsOld && (isFull(error) || isForbidden(error));
+        if (triesLeft === 0 || !(hasChanged || wantsOld)) throw error;
+        if (wantsOld) keepsOld = false;
       }
     }
   }
@@ -193,7 +205,8 @@ export function volumeDriver(
     const place = await work('setAside', mount.behind);
     if (!place) throw new Error(`${mount.behind} can't be moved`);
     record(null);
-    say(`the drive's file ${mount.file} is gone. What lay in the drive is in ${place}`);
+    if (stands(mount)) unmapDrive(mount.letter);
+    say(`the drive's file ${mount.file} isn't there any more. What lay in the drive is in ${place}`);
   }
 
   /** Null when the card can't read the file: it is another card's, or damaged. */
@@ -255,7 +268,7 @@ export function volumeDriver(
         if (bSoft || rootStands(letter) || device.read().mount) return refuse(STATUS.invalidParam);
         if (!file || typeof size !== 'number') return refuse(STATUS.notExist);
 
-        fs.rmSync(draftOf(file), { force: true });
+        fs.rmSync(draftOf(fs.realpathSync(file)), { force: true });
         fs.mkdirSync(volumes, { recursive: true, mode: 0o700 });
         const { pid, began } = ownLife();
         // By its real path, which tells whether a file lies in the drive.
@@ -347,7 +360,7 @@ function spaceFileOf({ file, volume, more }: Mount, opening?: string): string | 
   const isAtItsPlace = isThere(file);
   if (isAtItsPlace && isOwn(readHead(file))) return file;
   // The client moves the folder of a card when another takes its place.
-  if (opening && isFrom(readHead(opening))) return opening;
+  if (opening && more && isFrom(readHead(opening))) return opening;
   return !isAtItsPlace && (!volume || isThere(dirname(file))) ? file : null;
 }
 
