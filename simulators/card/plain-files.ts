@@ -1,7 +1,7 @@
 /** The folder of plain files that an open volume is, and how it goes away again. */
 import { execFile } from 'node:child_process';
 import * as fs from 'node:fs';
-import { chmod, open } from 'node:fs/promises';
+import { chmod, open, rmdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { onceFreeSync } from '@corvel/windows-files';
@@ -9,8 +9,8 @@ import { type BytePath, bytePath, flush, flushFolder, withFile } from './space-f
 
 const onWindows = process.platform === 'win32';
 const DISK_BLOCK = 4096;
-/** So many files are flushed at a time. */
-const FLUSHES = 16;
+/** So many files are flushed or deleted at a time: a busy disk lets each wait. */
+const AT_ONCE = 16;
 
 /** As the system's functions take it. Long paths work on Windows only as text. */
 export function native(path: BytePath): string | Buffer {
@@ -102,7 +102,7 @@ export async function flushAll(folder: string): Promise<void> {
   for (const { path, stats } of filesBelow(folder)) {
     if (stats.isFile() || (stats.isDirectory() && !onWindows))
       batch.push(flushFile(nativePath(folder, path), stats));
-    if (batch.length < FLUSHES) continue;
+    if (batch.length < AT_ONCE) continue;
     await Promise.all(batch);
     // For many files, all that the disk holds back takes a fraction of the time.
     if (canFlushDisk && (await flushDisk(folder))) return;
@@ -135,32 +135,24 @@ async function flushFile(path: string | Buffer, { mode }: fs.Stats): Promise<voi
 export const isForbidden = (error: unknown) =>
   ['EACCES', 'EPERM', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
 
-/** Removes also from a folder that its owner made read-only. */
-function insist(folder: string, path: BytePath, remove: (path: string | Buffer) => void): boolean {
-  const native = nativePath(folder, path);
-  try {
-    remove(native);
-    return true;
-  } catch (error) {
-    if (!isForbidden(error)) return false;
-    try {
-      fs.chmodSync(nativePath(folder, dirname(path)), 0o700);
-      remove(native);
-      return true;
-    } catch {
-      return false;
-    }
-  }
+/** Removes also from a folder that its owner made read-only. What nobody lets us remove stays. */
+async function remove(folder: string, path: BytePath, how: typeof unlink): Promise<void> {
+  const removed = () => how(nativePath(folder, path));
+  await removed().catch(async (error) => {
+    if (!isForbidden(error)) return;
+    await chmod(nativePath(folder, dirname(path)), 0o700)
+      .then(removed)
+      .catch(() => undefined);
+  });
 }
 
 /** With all that is in it. */
-export function discard(folder: string): void {
+export async function discard(folder: string): Promise<void> {
   try {
     fs.rmSync(folder, { recursive: true, force: true });
   } catch {
-    const found = [...filesBelow(folder)];
-    for (const { path, stats } of found.reverse())
-      insist(folder, path, stats.isDirectory() ? fs.rmdirSync : fs.unlinkSync);
+    for (const { path, stats } of [...filesBelow(folder)].reverse())
+      await remove(folder, path, stats.isDirectory() ? rmdir : unlink);
     fs.rmdirSync(folder);
   }
 }
@@ -190,16 +182,21 @@ export function writeList(folder: string, packed: Iterable<[BytePath, string]>):
 export async function clearAway(folder: string): Promise<string | null> {
   const list = listOf(folder);
   if (!fs.existsSync(list)) {
-    discard(folder);
+    await discard(folder);
     return null;
   }
   const folders: BytePath[] = [''];
+  let batch: Promise<void>[] = [];
   for await (const line of createInterface({ input: fs.createReadStream(list) })) {
     const [path, mark]: [BytePath, string] = JSON.parse(line);
     if (mark === FOLDER) folders.push(path);
-    else if (isUnchanged(folder, path, mark)) insist(folder, path, fs.unlinkSync);
+    else if (isUnchanged(folder, path, mark)) batch.push(remove(folder, path, unlink));
+    if (batch.length < AT_ONCE) continue;
+    await Promise.all(batch);
+    batch = [];
   }
-  for (const path of folders.reverse()) insist(folder, path, fs.rmdirSync);
+  await Promise.all(batch);
+  for (const path of folders.reverse()) await remove(folder, path, rmdir);
   const moved = fs.existsSync(folder) && setAside(folder);
   if (fs.existsSync(folder)) {
     // On Windows a program may still hold a file there: then the next time will do.

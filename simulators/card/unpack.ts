@@ -57,7 +57,7 @@ export async function unpack(
     return unpacker.unmadeLinks;
   } catch (error) {
     unpacker.close();
-    discard(folder);
+    await discard(folder);
     throw error;
   }
 }

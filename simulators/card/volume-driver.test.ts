@@ -23,17 +23,30 @@ import { Revisions } from './revisions';
 import { simulatedDriver } from './simulated-driver';
 import { volumeDriver } from './volume-driver';
 
-/** Happens before each file call, by its name and path; can fail or answer in its place. */
-let before: ((call: string, path: string) => unknown) | null = null;
-vi.mock('node:fs', async (original) => {
-  const real = await original<typeof fs>();
-  const heard = ([name, value]: [string, unknown]) => {
-    if (!name.endsWith('Sync')) return [name, value];
-    const call = value as (...args: unknown[]) => unknown;
-    return [name, (...args: unknown[]) => before?.(name, String(args[0])) || call(...args)];
+const calls = vi.hoisted(() => {
+  type Call = (...args: unknown[]) => unknown;
+  const calls = {
+    /** Happens before each file call, by its name and path; can fail or answer in its place. */
+    before: null as ((call: string, path: string) => unknown) | null,
+    heard: (module: object, wrap = (call: Call) => call) =>
+      Object.fromEntries(
+        Object.entries(module).map(([name, value]) => {
+          if (typeof value !== 'function' || /^[A-Z]/.test(name)) return [name, value];
+          return [name, wrap((...args) => calls.before?.(name, String(args[0])) || value(...args))];
+        }),
+      ),
   };
-  return Object.fromEntries(Object.entries(real).map(heard));
+  return calls;
 });
+vi.mock('node:fs', async (original) => calls.heard(await original()));
+vi.mock('node:fs/promises', async (original) =>
+  calls.heard(
+    await original(),
+    (call) =>
+      async (...args) =>
+        call(...args),
+  ),
+);
 const failWith = (code: string) => {
   throw Object.assign(new Error(code), { code });
 };
@@ -80,7 +93,7 @@ beforeEach(async () => {
 afterEach(() => {
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
-  before = null;
+  calls.before = null;
   fs.rmSync(folder, { recursive: true, force: true });
 });
 
@@ -101,7 +114,7 @@ it('closes under programs that remove, move and write files just then, and loses
   fs.mkdirSync(inDrive('a'));
   for (const name of ['b', 'c', 'moved', '~temporary']) fs.writeFileSync(inDrive(name), name);
   const root = inDrive('.');
-  before = (call, path) => {
+  calls.before = (call, path) => {
     if (call === 'openSync' && path === join(root, 'moved')) fs.renameSync(path, join(root, 'a/moved'));
     if (call === 'openSync' && path === join(root, '~temporary')) fs.rmSync(path);
     // The letter goes once all is packed.
@@ -111,7 +124,7 @@ it('closes under programs that remove, move and write files just then, and loses
     fs.rmSync(join(root, 'c'));
   };
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
-  before = null;
+  calls.before = null;
   expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
   await mount();
   expect(textsIn(inDrive(''))).toEqual({ 'a/moved': 'moved', 'a/new': 'new', b: 'b, saved late' });
@@ -121,11 +134,11 @@ it('keeps a file twice that a program still changes when all is packed', async (
   const said = vi.spyOn(console, 'warn').mockReturnValue();
   for (const name of ['a', 'b']) fs.writeFileSync(inDrive(name), name);
   const written = inDrive('a');
-  before = (call, path) => {
+  calls.before = (call, path) => {
     if (call === 'renameSync' && path.endsWith('.new')) fs.appendFileSync(written, ', later');
   };
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
-  before = null;
+  calls.before = null;
   const [kept] = fs.readdirSync(join(folder, 'aside'));
   expect(textsIn(join(folder, 'aside', kept!))).toEqual({ a: 'a, later' });
   expect(said.mock.lastCall).toEqual([expect.stringContaining(kept!)]);
@@ -183,7 +196,7 @@ it('opens what the first version has left', async () => {
 
 it('opens and closes only with room for it, and loses nothing without', async () => {
   const leaveFree = (bavail: number) => {
-    before = (call) => (call === 'statfsSync' ? { bavail, bsize: 1 } : undefined);
+    calls.before = (call) => (call === 'statfsSync' ? { bavail, bsize: 1 } : undefined);
   };
   const close = () => driver.QCRDDismountVolume('M', true);
   const text = randomBytes(40_000).toString('hex');
@@ -191,14 +204,14 @@ it('opens and closes only with room for it, and loses nothing without', async ()
   leaveFree(1000);
   expect([await close(), textsIn(inDrive(''))]).toEqual([refused(4), { a: text }]);
   // The estimate was wrong, or the disk fills up meanwhile.
-  before = (call) => call === 'writeSync' && failWith('ENOSPC');
+  calls.before = (call) => call === 'writeSync' && failWith('ENOSPC');
   expect([await close(), textsIn(inDrive(''))]).toEqual([refused(4), { a: text }]);
   leaveFree(1e6);
   expect(await close()).toEqual(ok);
 
   leaveFree(50_000);
   expect(await mount()).toEqual(refused(4));
-  before = (call) => call === 'writeSync' && failWith('ENOSPC');
+  calls.before = (call) => call === 'writeSync' && failWith('ENOSPC');
   expect(await mount()).toEqual(refused(4));
   expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
   leaveFree(1e6);
@@ -208,16 +221,16 @@ it('opens and closes only with room for it, and loses nothing without', async ()
   leaveFree(50_000);
   const { ino } = fs.statSync(file());
   expect([await close(), fs.statSync(file()).ino]).toEqual([ok, ino]);
-  before = null;
+  calls.before = null;
   expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: text }]);
 });
 
 it('gives up an opening whose card is pulled', async () => {
   fs.writeFileSync(inDrive('a'), 'kept');
   await driver.QCRDDismountVolume('M', true);
-  before = (call, path) => {
+  calls.before = (call, path) => {
     if (call !== 'openSync' || !path.includes('mounted')) return;
-    before = null;
+    calls.before = null;
     card.pull();
   };
   expect(await mount()).toEqual(refused(2));
@@ -236,20 +249,20 @@ it('sets aside what nobody may read, wherever the closing is cut off, and leaves
       fs.mkdirSync(dirname(inDrive(name)), { recursive: true });
       fs.writeFileSync(inDrive(name), name);
     }
-    let calls = 0;
+    let changes = 0;
     const forbid = (call: string, path: string) =>
       call === 'openSync' && path.endsWith('secret') && failWith('EACCES');
-    before = (call, path) => {
+    calls.before = (call, path) => {
       forbid(call, path);
       // Nothing changes any more after that call.
-      if (/^(write|ftrunc|rename|link|unlink|rm|mkdir|chmod)/.test(call) && ++calls > last) failWith('EIO');
+      if (/^(write|ftrunc|rename|link|unlink|rm|mkdir|chmod)/.test(call) && ++changes > last) failWith('EIO');
     };
     await driver.QCRDDismountVolume('M', true);
-    isCut = calls > last;
-    before = forbid;
+    isCut = changes > last;
+    calls.before = forbid;
     driver = startDriver();
     await driver.QCRDDismountVolume('M', true);
-    before = null;
+    calls.before = null;
     expect(await mount()).toEqual(ok);
     const where = `cut off after ${last} calls`;
     expect(textsIn(inDrive('')), where).toEqual({ a: 'a', 'b/c': 'b/c' });
@@ -421,7 +434,7 @@ it('closes under an open document only by force', async () => {
   const document = inDrive('a/b/document');
   fs.writeFileSync(document, 'first');
   // As Windows does it.
-  before = (call, path) => {
+  calls.before = (call, path) => {
     if (/^(rename|unlink|rm)/.test(call) && document.startsWith(path)) failWith('EBUSY');
   };
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(refused(1));
@@ -429,7 +442,7 @@ it('closes under an open document only by force', async () => {
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
   await mount();
   expect(fs.readFileSync(inDrive('a/b/document'), 'utf8')).toBe('saved later');
-  before = null;
+  calls.before = null;
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(ok);
 });
 
