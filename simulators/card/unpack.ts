@@ -28,6 +28,9 @@ const onWindows = process.platform === 'win32';
 /** Windows has but one, "read-only". */
 const hasMarks = (mode: number) => !onWindows || !(mode & 0o200);
 
+/** Whatever is less than a microsecond gets cut off, which would take one from a file's time at each opening. */
+const secondsOf = (ms: number) => (Math.round(ms * 1000) + 0.5) / 1e6;
+
 const failure = (code: string) => Object.assign(new Error(`the volume can't be opened: ${code}`), { code });
 
 /**
@@ -101,7 +104,7 @@ class Unpacker {
         this.link(entry);
         break;
       case 'marks':
-        fs.utimesSync(path, entry.mtimeMs / 1000, entry.mtimeMs / 1000);
+        fs.utimesSync(path, secondsOf(entry.mtimeMs), secondsOf(entry.mtimeMs));
         if (hasMarks(entry.mode)) fs.chmodSync(path, entry.mode);
     }
   }
@@ -138,7 +141,7 @@ class Unpacker {
   private finish({ path, size, mtimeMs, mode }: Extract<Entry, { kind: 'file' }>): void {
     const { file, end } = this.opened(path);
     if (end !== size) fs.ftruncateSync(file, size);
-    fs.futimesSync(file, mtimeMs / 1000, mtimeMs / 1000);
+    fs.futimesSync(file, secondsOf(mtimeMs), secondsOf(mtimeMs));
     if (mode !== undefined && hasMarks(mode)) fs.fchmodSync(file, mode);
     this.close();
   }
