@@ -176,6 +176,19 @@ itElsewhere('gives back links, marks, times of folders, and names that are no te
   fs.chmodSync(inDrive('closed'), 0o755);
 });
 
+itElsewhere('keeps links that the system lets nobody make, for where it does', async () => {
+  fs.mkdirSync(inDrive('a'));
+  fs.symlinkSync('a', inDrive('link'));
+  await driver.QCRDDismountVolume('M', true);
+  calls.before = (call) => call === 'symlinkSync' && failWith('EPERM');
+  await mount();
+  expect(fs.readdirSync(inDrive(''))).toEqual(['a']);
+  await driver.QCRDDismountVolume('M', true);
+  calls.before = null;
+  await mount();
+  expect(fs.readlinkSync(inDrive('link'))).toBe('a');
+});
+
 it('opens what the first version has left', async () => {
   const { card: pair, gzip } = JSON.parse(
     fs.readFileSync(join(import.meta.dirname, 'older-space.json'), 'utf8'),
