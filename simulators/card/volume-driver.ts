@@ -105,10 +105,9 @@ export function volumeDriver(
     if (!mount || isThere(mount.behind)) return mount;
     const place = statOf(volumes);
     const moved = place && join(fs.realpathSync(volumes), basename(mount.behind));
+    const isLink = fs.lstatSync(volumes, { throwIfNoEntry: false })?.isSymbolicLink();
     // A link to a disk that isn't there now, or the empty folder in its place, only hides them.
-    const isHidden = place
-      ? mount.more && mount.more.volumes !== place.ino
-      : fs.lstatSync(volumes, { throwIfNoEntry: false });
+    const isHidden = place && mount.more ? mount.more.volumes !== place.ino : isLink;
     const next = moved && isThere(moved) ? { ...mount, behind: moved } : null;
     if (!next && isHidden) return mount;
     if (stands(mount)) unmapDrive(mount.letter);
@@ -198,7 +197,9 @@ export function volumeDriver(
   async function clearAway(behind: string): Promise<void> {
     const left = await work('clearAway', behind).catch(() => null);
     if (left)
-      say(`the drive is closed, but for files that can't be read or deleted, or changed just then: ${left}`);
+      say(
+        `the drive is closed. What couldn't be read or deleted, or had just changed, lies readable in ${left}`,
+      );
   }
 
   async function setAside(mount: Mount): Promise<void> {
@@ -206,7 +207,9 @@ export function volumeDriver(
     if (!place) throw new Error(`${mount.behind} can't be moved`);
     record(null);
     if (stands(mount)) unmapDrive(mount.letter);
-    say(`the drive's file ${mount.file} isn't there any more. What lay in the drive is in ${place}`);
+    say(
+      `the drive's file ${mount.file} isn't there any more. What lay in the drive lies readable in ${place}`,
+    );
   }
 
   /** Null when the card can't read the file: it is another card's, or damaged. */
@@ -260,11 +263,14 @@ export function volumeDriver(
 
     QCRDMountVolume: ({ fileName, driveLetter: letter }, bSoft, fault?: MountFault) =>
       inTurn(async () => {
-        const login = loggedIn();
-        if (isRefusal(login)) return login;
+        const before = loggedIn();
+        if (isRefusal(before)) return before;
         const file = nativeOf(fileName);
         const size = file && statOf(file)?.size;
         await tidy(typeof size === 'number' ? file! : undefined);
+        // That can take minutes.
+        const login = loggedIn();
+        if (isRefusal(login)) return login;
         if (bSoft || rootStands(letter) || device.read().mount) return refuse(STATUS.invalidParam);
         if (!file || typeof size !== 'number') return refuse(STATUS.notExist);
 
@@ -353,15 +359,18 @@ export function volumeDriver(
 
 /** Where the mount's plain files go back to; null when that can't be told. */
 function spaceFileOf({ file, volume, more }: Mount, opening?: string): string | null {
+  // Nothing goes back.
+  if (!volume) return file;
   const isFrom = (head: SpaceHead | null) =>
-    head?.publicKey === volume?.publicKey && (!more || more.contents.includes(contentsOf(head)));
-  // Nothing goes back for a raw volume. A file that is no volume any more was this one.
-  const isOwn = (head: SpaceHead | null) => !volume || !head || isFrom(head);
-  const isAtItsPlace = isThere(file);
-  if (isAtItsPlace && isOwn(readHead(file))) return file;
+    head?.publicKey === volume.publicKey && (!more || more.contents.includes(contentsOf(head)));
+  if (isThere(file)) {
+    const head = readHead(file);
+    // What is no volume any more was this one.
+    if (!head || isFrom(head)) return file;
+  }
   // The client moves the folder of a card when another takes its place.
   if (opening && more && isFrom(readHead(opening))) return opening;
-  return !isAtItsPlace && (!volume || isThere(dirname(file))) ? file : null;
+  return !isThere(file) && isThere(dirname(file)) ? file : null;
 }
 
 const contentsOf = (head: SpaceHead | null) => head?.contents?.wrappedKey ?? null;
