@@ -446,7 +446,8 @@ it('closes under an open document only by force', async () => {
   fs.mkdirSync(inDrive('a/b'), { recursive: true });
   const document = inDrive('a/b/document');
   fs.writeFileSync(document, 'first');
-  // As Windows does it.
+  // As Windows does it, where the document just stays for the next time.
+  vi.spyOn(console, 'warn').mockReturnValue();
   calls.before = (call, path) => {
     if (/^(rename|unlink|rm)/.test(call) && document.startsWith(path)) failWith('EBUSY');
   };
