@@ -26,6 +26,7 @@ const PROGRAMS = {
   'native-host': 'simulators/card/native-host.ts',
   'card-driver': 'simulators/card/card-driver.ts',
   'crypto-worker': 'simulators/card/crypto-worker.ts',
+  'volume-worker': 'simulators/card/volume-worker.ts',
   'card-levers': 'simulators/card/command.ts',
   server: 'simulators/server/main.ts',
 };

@@ -1,7 +1,9 @@
+import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
+import { gunzipSync } from 'node:zlib';
 import { sm2Encrypt } from '@corvel/gm-crypto';
 import {
   driveEntry,
@@ -11,39 +13,43 @@ import {
   unmapDrive,
   windowsFiles,
 } from '@corvel/windows-files';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type Job, runJob } from './card-processor';
 import { openDesk } from './desk';
 import type { DriverLibrary } from './driver-library';
+import { lifeOf } from './host-life';
 import { type CardLevers, cardLevers } from './levers';
+import { Revisions } from './revisions';
 import { simulatedDriver } from './simulated-driver';
 import { volumeDriver } from './volume-driver';
 
-let openInEditor = '';
-/** What a program does between the driver's look at a folder and its look at that file. */
-let meanwhile: Record<string, () => void> = {};
-vi.mock('node:fs/promises', async (original) => {
-  const real = await original<typeof import('node:fs/promises')>();
-  // As Windows does it.
-  const expectFree = (path: string) => {
-    if (openInEditor.startsWith(path)) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+const calls = vi.hoisted(() => {
+  type Call = (...args: unknown[]) => unknown;
+  const calls = {
+    /** Happens before each file call, by its name and path; can fail or answer in its place. */
+    before: null as ((call: string, path: string) => unknown) | null,
+    heard: (module: object, wrap = (call: Call) => call) =>
+      Object.fromEntries(
+        Object.entries(module).map(([name, value]) => {
+          if (typeof value !== 'function' || /^[A-Z]/.test(name)) return [name, value];
+          return [name, wrap((...args) => calls.before?.(name, String(args[0])) || value(...args))];
+        }),
+      ),
   };
-  return {
-    ...real,
-    open: async (path: string, ...how: [string]) => {
-      meanwhile[path]?.();
-      return real.open(path, ...how);
-    },
-    rename: async (from: string, to: string) => {
-      expectFree(from);
-      await real.rename(from, to);
-    },
-    rm: async (path: string, options: fs.RmOptions) => {
-      expectFree(path);
-      await real.rm(path, options);
-    },
-  };
+  return calls;
 });
+vi.mock('node:fs', async (original) => calls.heard(await original()));
+vi.mock('node:fs/promises', async (original) =>
+  calls.heard(
+    await original(),
+    (call) =>
+      async (...args) =>
+        call(...args),
+  ),
+);
+const failWith = (code: string) => {
+  throw Object.assign(new Error(code), { code });
+};
 
 const PIN = '24681357';
 const GIB = 2 ** 30;
@@ -72,7 +78,7 @@ const target = (driveLetter = 'M', name = 'space') => ({
 });
 const format = (letter?: string, name?: string) =>
   driver.QCRDFormatVolume({ ...target(letter, name), allocSize: BigInt(GIB) });
-const mount = (letter?: string) => driver.QCRDMountVolume(target(letter), false);
+const mount = (letter?: string, name?: string) => driver.QCRDMountVolume(target(letter, name), false);
 const inDrive = (path: string) => join(driveEntry('M')!.folder, path);
 
 beforeEach(async () => {
@@ -86,22 +92,280 @@ beforeEach(async () => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  calls.before = null;
   fs.rmSync(folder, { recursive: true, force: true });
 });
+
+const itElsewhere = it.skipIf(process.platform === 'win32');
+
+/** The files below a folder, by their paths there. */
+function textsIn(root: string): Record<string, string> {
+  const entries = fs.readdirSync(root, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  const nameOf = (path: string) => relative(root, path).replaceAll('\\', '/');
+  return Object.fromEntries(files.map((path) => [nameOf(path), fs.readFileSync(path, 'utf8')]));
+}
 
 /** Windows allows no line end in a name. */
 const TWO_LINES = process.platform === 'win32' ? 'two lines' : 'two\nlines';
 
-it('closes under programs that remove and move files just then, and loses none', async () => {
+it('closes under programs that remove, move and write files just then, and loses none', async () => {
   fs.mkdirSync(inDrive('a'));
-  for (const name of ['b', 'moved', '~temporary']) fs.writeFileSync(inDrive(name), name);
-  const [moved, temporary] = [inDrive('moved'), inDrive('~temporary')];
-  const target = inDrive('a/moved');
-  meanwhile = { [moved]: () => fs.renameSync(moved, target), [temporary]: () => fs.rmSync(temporary) };
+  for (const name of ['b', 'c', 'moved', '~temporary']) fs.writeFileSync(inDrive(name), name);
+  const root = inDrive('.');
+  calls.before = (call, path) => {
+    if (call === 'openSync' && path === join(root, 'moved')) fs.renameSync(path, join(root, 'a/moved'));
+    if (call === 'openSync' && path === join(root, '~temporary')) fs.rmSync(path);
+    // The letter goes once all is packed.
+    if (call !== 'rmSync' || !path.endsWith('M.json')) return;
+    fs.appendFileSync(join(root, 'b'), ', saved late');
+    fs.writeFileSync(join(root, 'a/new'), 'new');
+    fs.rmSync(join(root, 'c'));
+  };
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  calls.before = null;
   expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
   await mount();
-  expect(fs.readdirSync(inDrive(''), { recursive: true }).sort()).toEqual(['a', join('a', 'moved'), 'b']);
+  expect(textsIn(inDrive(''))).toEqual({ 'a/moved': 'moved', 'a/new': 'new', b: 'b, saved late' });
+});
+
+it('keeps a file twice that a program still changes when all is packed', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  for (const name of ['a', 'b']) fs.writeFileSync(inDrive(name), name);
+  const written = inDrive('a');
+  calls.before = (call, path) => {
+    if (call === 'renameSync' && path.endsWith('.new')) fs.appendFileSync(written, ', later');
+  };
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  calls.before = null;
+  const [kept] = fs.readdirSync(join(folder, 'aside'));
+  expect(textsIn(join(folder, 'aside', kept!))).toEqual({ a: 'a, later' });
+  expect(said.mock.lastCall).toEqual([expect.stringContaining(kept!)]);
+  expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'a', b: 'b' }]);
+});
+
+itElsewhere('gives back links, marks, times of folders, and names that are no text', async () => {
+  const root = inDrive('.');
+  // As an old archive from a Chinese computer unpacks them.
+  const name = Buffer.concat([Buffer.from(`${root}/`), Buffer.from([0xc4, 0xe3])]);
+  fs.mkdirSync(inDrive('closed/within'), { recursive: true });
+  fs.writeFileSync(inDrive('closed/program'), '#!', { mode: 0o755 });
+  fs.writeFileSync(name, 'kept');
+  fs.symlinkSync('closed/program', inDrive('link'));
+  fs.symlinkSync(inDrive('closed'), inDrive('whole'));
+  fs.symlinkSync('nowhere', inDrive('loose'));
+  execFileSync('mkfifo', [inDrive('pipe')]);
+  fs.utimesSync(inDrive('closed/within'), 1000, 1000);
+  fs.utimesSync(inDrive('closed'), 2000, 2000);
+  fs.chmodSync(inDrive('closed'), 0o555);
+  await driver.QCRDDismountVolume('M', true);
+  expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
+  await mount();
+
+  const { mode, mtimeMs } = fs.statSync(inDrive('closed'));
+  expect([mode & 0o777, mtimeMs, fs.statSync(inDrive('closed/within')).mtimeMs]).toEqual([0o555, 2e6, 1e6]);
+  expect(fs.statSync(inDrive('link')).mode & 0o777).toBe(0o755);
+  expect(['link', 'whole', 'loose'].map((link) => fs.readlinkSync(inDrive(link)))).toEqual([
+    'closed/program',
+    inDrive('closed'),
+    'nowhere',
+  ]);
+  const names = fs.readdirSync(inDrive('.'), 'latin1').sort();
+  expect(names).toEqual(['closed', 'link', 'loose', 'whole', '\xc4\xe3']);
+  fs.chmodSync(inDrive('closed'), 0o755);
+});
+
+itElsewhere('keeps links that the system lets nobody make, for where it does', async () => {
+  fs.mkdirSync(inDrive('a'));
+  fs.symlinkSync('a', inDrive('link'));
+  await driver.QCRDDismountVolume('M', true);
+  calls.before = (call) => call === 'symlinkSync' && failWith('EPERM');
+  await mount();
+  expect(fs.readdirSync(inDrive(''))).toEqual(['a']);
+  await driver.QCRDDismountVolume('M', true);
+  calls.before = null;
+  await mount();
+  expect(fs.readlinkSync(inDrive('link'))).toBe('a');
+});
+
+it('opens what the first version has left', async () => {
+  const { card: pair, gzip } = JSON.parse(
+    fs.readFileSync(join(import.meta.dirname, 'older-space.json'), 'utf8'),
+  );
+  await driver.QCRDDismountVolume('M', true);
+  fs.writeFileSync(file(), gunzipSync(Buffer.from(gzip, 'base64')));
+  openDesk(folder).change((state) => Object.assign(state.cards.own!, { enc: pair }));
+  await mount();
+  const zeros = '\0'.repeat(2 ** 20);
+  expect(textsIn(inDrive(''))).toEqual({
+    '合同/租约.txt': '租金每月一日付。',
+    empty: '',
+    zeros: `${zeros}end`,
+  });
+  expect(fs.statSync(inDrive('合同/租约.txt')).mtime.toISOString()).toBe('2025-03-01T00:00:00.000Z');
+  expect(fs.readdirSync(inDrive('合同')).sort()).toEqual(['租约.txt', '空'].sort());
+});
+
+it('opens and closes only with room for it, and loses nothing without', async () => {
+  const leaveFree = (bavail: number) => {
+    calls.before = (call) => (call === 'statfsSync' ? { bavail, bsize: 1 } : undefined);
+  };
+  const close = () => driver.QCRDDismountVolume('M', true);
+  const text = randomBytes(40_000).toString('hex');
+  fs.writeFileSync(inDrive('a'), text);
+  leaveFree(1000);
+  expect([await close(), textsIn(inDrive(''))]).toEqual([refused(4), { a: text }]);
+  // The estimate was wrong, or the disk fills up meanwhile.
+  calls.before = (call) => call === 'writeSync' && failWith('ENOSPC');
+  expect([await close(), textsIn(inDrive(''))]).toEqual([refused(4), { a: text }]);
+  leaveFree(1e6);
+  expect(await close()).toEqual(ok);
+
+  leaveFree(50_000);
+  expect(await mount()).toEqual(refused(4));
+  calls.before = (call) => call === 'writeSync' && failWith('ENOSPC');
+  expect(await mount()).toEqual(refused(4));
+  expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
+  leaveFree(1e6);
+  expect(await mount()).toEqual(ok);
+
+  // Enough only where the old contents go.
+  leaveFree(50_000);
+  const { ino } = fs.statSync(file());
+  expect([await close(), fs.statSync(file()).ino]).toEqual([ok, ino]);
+  calls.before = null;
+  expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: text }]);
+});
+
+it('gives up an opening whose card is pulled', async () => {
+  fs.writeFileSync(inDrive('a'), 'kept');
+  await driver.QCRDDismountVolume('M', true);
+  calls.before = (call, path) => {
+    if (call !== 'openSync' || !path.includes('mounted')) return;
+    calls.before = null;
+    card.pull();
+  };
+  expect(await mount()).toEqual(refused(2));
+  expect([fs.readdirSync(join(folder, 'mounted')), driveEntry('M')]).toEqual([[], null]);
+  card.insert();
+  await driver.QCRDVerifyPinCode(PIN);
+  expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'kept' }]);
+});
+
+it('sets aside what nobody may read, wherever the closing is cut off, and leaves nothing else readable', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  const aside = join(folder, 'aside');
+  let isCut = true;
+  for (let last = 1; isCut; last += 5) {
+    for (const name of ['a', 'b/c', 'b/secret']) {
+      fs.mkdirSync(dirname(inDrive(name)), { recursive: true });
+      fs.writeFileSync(inDrive(name), name);
+    }
+    let changes = 0;
+    const forbid = (call: string, path: string) =>
+      call === 'openSync' && path.endsWith('secret') && failWith('EACCES');
+    calls.before = (call, path) => {
+      forbid(call, path);
+      // Nothing changes any more after that call.
+      if (/^(write|ftrunc|rename|link|unlink|rm|mkdir|chmod)/.test(call) && ++changes > last) failWith('EIO');
+    };
+    await driver.QCRDDismountVolume('M', true);
+    isCut = changes > last;
+    calls.before = forbid;
+    driver = startDriver();
+    await driver.QCRDDismountVolume('M', true);
+    calls.before = null;
+    expect(await mount()).toEqual(ok);
+    const where = `cut off after ${last} calls`;
+    expect(textsIn(inDrive('')), where).toEqual({ a: 'a', 'b/c': 'b/c' });
+    expect(fs.readdirSync(join(folder, 'mounted')), where).toHaveLength(1);
+    const [kept] = fs.readdirSync(aside);
+    expect(textsIn(join(aside, kept!)), where).toEqual({ 'b/secret': 'b/secret' });
+    expect(said.mock.lastCall, where).toEqual([expect.stringContaining(join(aside, kept!))]);
+    fs.rmSync(aside, { recursive: true });
+  }
+}, 30_000);
+
+describe('when a start finds the drive still open', () => {
+  const text = 'written since';
+  let plain: string;
+  beforeEach(async () => {
+    fs.writeFileSync(inDrive('a'), 'sealed');
+    await driver.QCRDDismountVolume('M', true);
+    await mount();
+    plain = inDrive('.');
+    fs.writeFileSync(inDrive('a'), text);
+    fs.mkdirSync(join(folder, 'spaces'));
+  });
+  const filesInDrive = async (name?: string) => [await mount('M', name), textsIn(inDrive(''))];
+
+  it('puts its files into a space file that was moved, before that opens', async () => {
+    unmapDrive('M');
+    fs.renameSync(file(), file('spaces/moved'));
+    // Another card's, in its old place.
+    await format('N');
+    const { ino, mtimeMs } = fs.statSync(file());
+    driver = startDriver();
+    expect(await filesInDrive('spaces/moved')).toEqual([ok, { a: text }]);
+    expect(fs.statSync(file())).toMatchObject({ ino, mtimeMs });
+  });
+
+  it('writes a space file anew that somebody has deleted', async () => {
+    fs.rmSync(file());
+    expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+    expect([fs.statSync(file()).size, await filesInDrive()]).toEqual([GIB, [ok, { a: text }]]);
+  });
+
+  it('sets its files aside once another is opened, when the whole folder of its space file is gone', async () => {
+    const said = vi.spyOn(console, 'warn').mockReturnValue();
+    await driver.QCRDDismountVolume('M', true);
+    fs.renameSync(file(), file('spaces/own'));
+    await mount('M', 'spaces/own');
+    fs.writeFileSync(inDrive('a'), text);
+    fs.rmSync(join(folder, 'spaces'), { recursive: true });
+    expect(await driver.QCRDDismountVolume('M', true)).toEqual(refused(1));
+    expect(textsIn(inDrive(''))).toEqual({ a: text });
+    await format('N');
+    expect(await filesInDrive()).toEqual([ok, {}]);
+    const [kept] = fs.readdirSync(join(folder, 'aside'));
+    expect(textsIn(join(folder, 'aside', kept!))).toEqual({ a: text });
+    expect(said.mock.lastCall).toEqual([expect.stringContaining(kept!)]);
+  });
+
+  it('opens with what was sealed last after somebody has deleted the plain files', async () => {
+    fs.rmSync(plain, { recursive: true });
+    expect(await filesInDrive()).toEqual([ok, { a: 'sealed' }]);
+  });
+
+  it('waits for plain files on a disk that is away', async () => {
+    const [place, away] = [join(folder, 'mounted'), join(folder, 'away')];
+    fs.renameSync(place, away);
+    fs.mkdirSync(place);
+    expect(await mount()).toMatchObject({ ok: false });
+    fs.rmdirSync(place);
+    fs.renameSync(away, place);
+    expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+    expect(await filesInDrive()).toEqual([ok, { a: text }]);
+  });
+
+  it.each([
+    ['leaves it to a card host that is at work on it', 0, true],
+    ['closes it though another process has that number by now', 1e6, false],
+  ])('%s', async (_case, later, isLeft) => {
+    const device = new Revisions<{ mount: { worker: number; more: { workerBegan: number } } }>(
+      join(folder, 'device'),
+      () => expect.fail(),
+    );
+    device.change(({ mount }) => {
+      mount.worker = process.ppid;
+      mount.more.workerBegan = lifeOf(process.ppid)!.began! + later;
+    });
+    unmapDrive('M');
+    driver = startDriver();
+    await driver.QCRDDismountVolume('N', true);
+    expect(fs.existsSync(plain)).toBe(isLeft);
+  });
 });
 
 it.skipIf(process.platform === 'win32')(
@@ -180,14 +444,19 @@ it('opens again while a program still holds a file of the last time, which Windo
 
 it('closes under an open document only by force', async () => {
   fs.mkdirSync(inDrive('a/b'), { recursive: true });
-  openInEditor = inDrive('a/b/document');
-  fs.writeFileSync(openInEditor, 'first');
+  const document = inDrive('a/b/document');
+  fs.writeFileSync(document, 'first');
+  // As Windows does it, where the document just stays for the next time.
+  vi.spyOn(console, 'warn').mockReturnValue();
+  calls.before = (call, path) => {
+    if (/^(rename|unlink|rm)/.test(call) && document.startsWith(path)) failWith('EBUSY');
+  };
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(refused(1));
-  fs.writeFileSync(openInEditor, 'saved later');
+  fs.writeFileSync(document, 'saved later');
   expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
   await mount();
   expect(fs.readFileSync(inDrive('a/b/document'), 'utf8')).toBe('saved later');
-  openInEditor = '';
+  calls.before = null;
   expect(await driver.QCRDDismountVolume('M', false)).toEqual(ok);
 });
 

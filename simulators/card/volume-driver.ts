@@ -1,17 +1,22 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, statSync } from 'node:fs';
-import * as fs from 'node:fs/promises';
-import { basename, join } from 'node:path';
-import { driveEntry, mapDrive, onceFree, toNative, unmapDrive } from '@corvel/windows-files';
+import * as fs from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { driveEntry, mapDrive, toNative, unmapDrive } from '@corvel/windows-files';
 import type { Compute } from './card-processor';
 import type { Card, Desk, MountFault } from './desk';
 import type { DriverLibrary } from './driver-library';
+import { type HostLife, isAnotherHost, ownLife } from './host-life';
+import { draftOf } from './pack';
+import { isForbidden } from './plain-files';
 import { Revisions } from './revisions';
-import { createSpaceFile, pack, readHead, unpack } from './space-file';
+import { flush, isFull, type Link, readHead, type SpaceHead, withFile } from './space-file';
 import { done, type Failure, give, isRefusal, refuse, STATUS } from './statuses';
+import { doHere, type VolumeWork } from './volume-work';
 
 const READY = 2;
 const CAN_GROW = 1;
+
+type VolumeHead = Omit<SpaceHead, 'contents'>;
 
 /** The driver has one device. */
 interface Mount {
@@ -21,38 +26,38 @@ interface Mount {
   /** What stands behind the letter: the folder of plain files, or a file for a raw volume. */
   behind: string;
   /** What the space file's head gets when the plain files go back into it; null without any. */
-  volume: { publicKey: string; volumeBytes: number } | null;
+  volume: VolumeHead | null;
   /** The card host that is putting it behind its letter or taking it away. */
   worker: number;
+  /** Missing where an earlier version has opened it. */
+  more?: More;
 }
 
-function isAnotherHost(pid: number): boolean {
-  try {
-    if (pid === process.pid) return false;
-    // A process that was killed keeps its number until somebody collects it, but not its command line.
-    return existsSync('/proc/self') ? readFileSync(`/proc/${pid}/cmdline`).length > 0 : process.kill(pid, 0);
-  } catch {
-    return false;
-  }
+interface More {
+  workerBegan: HostLife['began'];
+  /** The space file's length. */
+  fileBytes: number;
+  /** By which the space file is known wherever it lies: the keys of its contents before and after a closing. */
+  contents: (string | null)[];
+  /** The number of the folder that `behind` lies in. */
+  volumes: number;
+  /** That the space file holds, but this system lets nobody make. */
+  unmadeLinks: Link[];
 }
 
 const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 const rootStands = (letter: string) => driveEntry(letter) !== null;
 const stands = ({ letter, behind }: Mount) => driveEntry(letter)?.folder === behind;
+const say = (text: string) => console.warn(`[card] ${text}`);
 
-/** Windows refuses to rename a file that a program has open, even to its own name: then this fails. */
-async function expectNoneOpen(folder: string): Promise<void> {
-  for (const entry of await fs.readdir(folder, { recursive: true, withFileTypes: true })) {
-    if (!entry.isFile()) continue;
-    const path = join(entry.parentPath, entry.name);
-    await onceFree(() => fs.rename(path, path)).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'ENOENT') throw error;
-    });
-  }
+const statOf = (path: string) => fs.statSync(path, { throwIfNoEntry: false }) ?? null;
+
+/** Fails for what can't be looked at now, such as a link to a disk that is away. */
+function isThere(path: string): boolean {
+  if (statOf(path)) return true;
+  if (fs.lstatSync(path, { throwIfNoEntry: false })) throw new Error(`${path} leads nowhere now`);
+  return false;
 }
-
-/** On Windows a program may still hold a file there: the next time will do. */
-const discard = (behind: string) => fs.rm(behind, { recursive: true, force: true }).catch(() => undefined);
 
 const deviceIn = (folder: string) =>
   new Revisions<{ mount: Mount | null }>(join(folder, 'device'), () => ({ mount: null }));
@@ -67,73 +72,176 @@ export function openDriveIn(folder: string): string | null {
  * The driver's volume functions. A mount outlasts the process that made it. Its plain files are the truth for as long
  * as its record exists, so that a close which was cut off is simply made again.
  */
-export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Compute): DriverLibrary {
+export function volumeDriver(
+  folder: string,
+  desk: Revisions<Desk>,
+  compute: Compute,
+  work: VolumeWork = doHere,
+): DriverLibrary {
   const device = deviceIn(folder);
   const volumes = join(folder, 'mounted');
   const record = (mount: Mount | null) => device.change((state) => void Object.assign(state, { mount }));
 
   let last: Promise<unknown> = tidy().catch(() => undefined);
   /** One at a time, and a failure of the machine is the driver's status for it. */
-  function inTurn<Result>(work: () => Promise<Result>): Promise<Result | Failure> {
-    const result = last.then(work).catch((error: NodeJS.ErrnoException) => refuse(statusOf(error)));
+  function inTurn<Result>(turn: () => Promise<Result>): Promise<Result | Failure> {
+    const result = last.then(turn).catch((error: unknown) => refuse(statusOf(error)));
     last = result;
     return result;
   }
 
-  function loggedIn(): { card: Card; decrypts: boolean } | Failure {
+  function loggedIn() {
     const { cards, inserted } = desk.read();
     const insertion = inserted[0];
     if (!insertion) return refuse(STATUS.cardNotExist);
     if (!insertion.login) return refuse(STATUS.cardNotLogin);
     const card = cards[insertion.card]!;
-    return { card, decrypts: card.activated && insertion.login.bound };
+    return { card, insertion: insertion.id, decrypts: card.activated && insertion.login.bound };
   }
 
-  /** Finishes a mount that has lost its letter or never got it, and clears away plain files that belong to none. */
-  async function tidy(): Promise<void> {
+  /** The mount, with its plain files where they lie now. There is none any more once somebody has deleted them. */
+  function current(): Mount | null {
     const { mount } = device.read();
-    if (mount && !stands(mount) && !isAnotherHost(mount.worker)) await putAway(mount);
-    for (const name of await fs.readdir(volumes).catch(() => [])) {
+    if (!mount || isThere(mount.behind)) return mount;
+    const place = statOf(volumes);
+    const moved = place && join(fs.realpathSync(volumes), basename(mount.behind));
+    const isLink = fs.lstatSync(volumes, { throwIfNoEntry: false })?.isSymbolicLink();
+    // A link to a disk that isn't there now, or the empty folder in its place, only hides them.
+    const isHidden = place && mount.more ? mount.more.volumes !== place.ino : isLink;
+    const next = moved && isThere(moved) ? { ...mount, behind: moved } : null;
+    if (!next && isHidden) return mount;
+    if (stands(mount)) unmapDrive(mount.letter);
+    record(next);
+    return next;
+  }
+
+  /**
+   * Finishes a mount that has lost its letter or never got it, and clears away plain files that belong to none.
+   * `opening` is the space file that is to be opened next.
+   */
+  async function tidy(opening?: string): Promise<void> {
+    const mount = current();
+    const isLost = mount && opening && !spaceFileOf(mount);
+    if (
+      mount &&
+      (!stands(mount) || isLost) &&
+      !isAnotherHost({ pid: mount.worker, began: mount.more?.workerBegan })
+    ) {
+      const file = spaceFileOf(mount, opening);
+      if (file) await putAway(mount, file);
+      else if (opening) await setAside(mount);
+    }
+    const names = isThere(volumes) ? fs.readdirSync(volumes) : [];
+    for (const name of new Set(names.map((name) => name.replace(/\.packed$/, '')))) {
+      const [pid = 0, began] = name.split('-').map(Number);
       const isMounted = name === basename(device.read().mount?.behind ?? '');
-      if (isMounted || isAnotherHost(Number.parseInt(name, 10))) continue;
-      await discard(join(volumes, name));
+      if (!isMounted && !isAnotherHost({ pid, began })) await clearAway(join(volumes, name));
     }
   }
 
-  async function putAway({ file, behind, volume }: Mount): Promise<void> {
-    // A space file that was deleted gets nothing back. One that can't be seen for a moment must.
-    if (volume && statSync(file, { throwIfNoEntry: false })) {
-      const key = new Uint8Array(randomBytes(32));
-      const wrappedKey = hexOf(await compute('sm2Encrypt', Buffer.from(volume.publicKey, 'hex'), key));
-      await pack(behind, file, volume, { key, wrappedKey });
-    }
+  async function putAway(mount: Mount, file: string): Promise<void> {
+    if (mount.volume) await pack(mount, mount.volume, file);
     record(null);
-    await discard(behind);
+    await clearAway(mount.behind);
+  }
+
+  async function pack(mount: Mount, head: VolumeHead, place: string): Promise<void> {
+    // A link stays one.
+    const file = isThere(place) ? fs.realpathSync(place) : place;
+    const fileBytes = Math.max(statOf(file)?.size ?? 0, mount.more?.fileBytes ?? 0, head.volumeBytes);
+    const before = contentsOf(statOf(file) && readHead(file));
+    const unmadeLinks = mount.more?.unmadeLinks ?? [];
+    let keepsOld = true;
+    for (let triesLeft = 2; ; triesLeft--) {
+      const key = new Uint8Array(randomBytes(32));
+      const wrappedKey = hexOf(await compute('sm2Encrypt', Buffer.from(head.publicKey, 'hex'), key));
+      record(
+        ofThisHost({ ...mount, file: place }, { fileBytes, contents: [before, wrappedKey], unmadeLinks }),
+      );
+      const letter = stands(mount) ? mount.letter : null;
+      const closing = {
+        folder: mount.behind,
+        file,
+        fileBytes,
+        head,
+        key,
+        wrappedKey,
+        keepsOld,
+        letter,
+        unmadeLinks,
+      };
+      try {
+        return await work('pack', closing);
+      } catch (error) {
+        const hasChanged = (error as NodeJS.ErrnoException).code === 'EAGAIN';
+        // The disk was fuller than it looked, or another program holds the old file.
+        const wantsOld = keepsOld && (isFull(error) || isForbidden(error));
+        if (triesLeft === 0 || !(hasChanged || wantsOld)) throw error;
+        if (wantsOld) keepsOld = false;
+      }
+    }
+  }
+
+  const ofThisHost = (
+    mount: Omit<Mount, 'worker' | 'more'>,
+    more: Pick<More, 'fileBytes' | 'contents' | 'unmadeLinks'>,
+  ): Mount => {
+    const { pid, began } = ownLife();
+    return {
+      ...mount,
+      worker: pid,
+      more: { ...more, workerBegan: began, volumes: fs.statSync(volumes).ino },
+    };
+  };
+
+  async function clearAway(behind: string): Promise<void> {
+    const left = await work('clearAway', behind).catch(() => null);
+    if (left)
+      say(
+        `the drive is closed. What couldn't be read or deleted, or had just changed, lies readable in ${left}`,
+      );
+  }
+
+  async function setAside(mount: Mount): Promise<void> {
+    const place = await work('setAside', mount.behind);
+    if (!place) throw new Error(`${mount.behind} can't be moved`);
+    record(null);
+    if (stands(mount)) unmapDrive(mount.letter);
+    say(
+      `the drive's file ${mount.file} isn't there any more. What lay in the drive lies readable in ${place}`,
+    );
   }
 
   /** Null when the card can't read the file: it is another card's, or damaged. */
-  async function unpackFor(card: Card, file: string, behind: string): Promise<Mount['volume']> {
-    const head = await readHead(file);
+  async function unpackFor(
+    { card, insertion }: { card: Card; insertion: number },
+    file: string,
+    behind: string,
+  ) {
+    const head = readHead(file);
     // Volumes of a card that had no other key yet are encrypted for the one it was made with.
     const keys = [card.volumes, card.enc].find((pair) => pair?.publicKey === head?.publicKey);
     if (!head || !keys) return null;
     const { contents, ...volume } = head;
-    await fs.mkdir(behind);
-    if (!contents) return volume;
+    if (!contents) {
+      fs.mkdirSync(behind, { mode: 0o700 });
+      return { volume, contents: [null], unmadeLinks: [] };
+    }
     const privateKey = Buffer.from(keys.privateKey, 'hex');
     const key = await compute('sm2Decrypt', privateKey, Buffer.from(contents.wrappedKey, 'hex'));
+    if (!key) return null;
+    const opening = { file, contents, key, folder: behind };
     try {
-      if (!key) throw new Error('the key of the volume is damaged');
-      await unpack(file, contents.records, key, behind);
-      return volume;
-    } catch {
-      await fs.rm(behind, { recursive: true });
-      return null;
+      const unmadeLinks = await work('unpack', opening, { folder, insertion });
+      return { volume, contents: [contents.wrappedKey], unmadeLinks };
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EDAMAGED') return null;
+      throw error;
     }
   }
 
   const mountAt = (letter: string) => {
-    const { mount } = device.read();
+    const mount = current();
     return mount?.letter === letter && (stands(mount) || !rootStands(letter)) ? mount : null;
   };
 
@@ -143,28 +251,46 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
         const login = loggedIn();
         if (isRefusal(login)) return login;
         if (rootStands(driveLetter)) return refuse(STATUS.invalidParam);
+        const file = nativeOf(fileName);
+        if (!file || !isThere(dirname(file))) return refuse(STATUS.notExist);
+        const volumeBytes = Number(allocSize);
         const { publicKey } = login.card.volumes ?? login.card.enc;
-        const head = { publicKey, volumeBytes: Number(allocSize), contents: null };
-        await createSpaceFile(toNative(fileName), head);
+        const taken = await work('createSpaceFile', file, { publicKey, volumeBytes, contents: null });
+        if (taken >= volumeBytes)
+          say(`the drive's file takes ${taken / 2 ** 30} GiB of the disk, even while it is empty`);
         return done;
       }),
 
     QCRDMountVolume: ({ fileName, driveLetter: letter }, bSoft, fault?: MountFault) =>
       inTurn(async () => {
+        const before = loggedIn();
+        if (isRefusal(before)) return before;
+        const file = nativeOf(fileName);
+        const size = file && statOf(file)?.size;
+        await tidy(typeof size === 'number' ? file! : undefined);
+        // That can take minutes.
         const login = loggedIn();
         if (isRefusal(login)) return login;
-        await tidy();
         if (bSoft || rootStands(letter) || device.read().mount) return refuse(STATUS.invalidParam);
-        const file = toNative(fileName);
-        const { size } = await fs.stat(file);
+        if (!file || typeof size !== 'number') return refuse(STATUS.notExist);
 
-        await fs.mkdir(volumes, { recursive: true, mode: 0o700 });
+        fs.rmSync(draftOf(fs.realpathSync(file)), { force: true });
+        fs.mkdirSync(volumes, { recursive: true, mode: 0o700 });
+        const { pid, began } = ownLife();
         // By its real path, which tells whether a file lies in the drive.
-        const behind = join(await fs.realpath(volumes), `${process.pid}-${randomBytes(4).toString('hex')}`);
-        const volume = login.decrypts && !fault ? await unpackFor(login.card, file, behind) : null;
-        if (!volume) await fs.writeFile(behind, '');
-        record({ letter, file, behind, volume, worker: process.pid });
-        if (fault !== 'no-drive') mapDrive(letter, behind, volume?.volumeBytes ?? size);
+        const behind = join(fs.realpathSync(volumes), `${pid}-${began}-${randomBytes(4).toString('hex')}`);
+        const opened = login.decrypts && !fault ? await unpackFor(login, file, behind) : null;
+        const { volume = null, contents = [], unmadeLinks = [] } = opened ?? {};
+        if (!volume) fs.writeFileSync(behind, '');
+        try {
+          record(ofThisHost({ letter, file, behind, volume }, { fileBytes: size, contents, unmadeLinks }));
+          if (fault !== 'no-drive') mapDrive(letter, behind, volume?.volumeBytes ?? size);
+        } catch (error) {
+          // Nobody has seen it yet.
+          record(null);
+          await clearAway(behind);
+          throw error;
+        }
         return done;
       }),
 
@@ -184,10 +310,18 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
           await tidy();
           return refuse(STATUS.notExist);
         }
-        if (!bForce && mount.volume) await expectNoneOpen(mount.behind);
-        record({ ...mount, worker: process.pid });
-        unmapDrive(letter);
-        await putAway(mount);
+        const file = spaceFileOf(mount);
+        if (!file) return refuse(STATUS.fail);
+        const totalBytes = stands(mount) ? driveEntry(letter)?.totalBytes : undefined;
+        if (!bForce && mount.volume) await work('expectNoneOpen', mount.behind);
+        // By force it stands until the files are put away.
+        if (!bForce || !mount.volume) unmapDrive(letter);
+        try {
+          await putAway(mount, file);
+        } catch (error) {
+          if (totalBytes !== undefined && !rootStands(letter)) mapDrive(letter, mount.behind, totalBytes);
+          throw error;
+        }
         return done;
       }),
 
@@ -198,10 +332,14 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
         const login = loggedIn();
         if (isRefusal(login)) return login;
         await tidy();
-        const file = toNative(fileName);
-        const shrinks = Number(newSize) < (await fs.stat(file)).size;
-        if (shrinks || device.read().mount?.file === file) return refuse(STATUS.invalidParam);
-        await fs.truncate(file, Number(newSize));
+        const file = nativeOf(fileName);
+        const size = file && statOf(file)?.size;
+        if (!file || typeof size !== 'number') return refuse(STATUS.notExist);
+        if (Number(newSize) < size || device.read().mount?.file === file) return refuse(STATUS.invalidParam);
+        withFile(file, 'r+', (grown) => {
+          fs.ftruncateSync(grown, Number(newSize));
+          flush(grown);
+        });
         return done;
       }),
 
@@ -211,7 +349,7 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
         if (isRefusal(login)) return login;
         const mount = mountAt(letter);
         if (!mount?.volume || !stands(mount)) return refuse(STATUS.notExist);
-        const volumeBytes = (await fs.stat(mount.file)).size;
+        const volumeBytes = fs.statSync(mount.file).size;
         record({ ...mount, volume: { ...mount.volume, volumeBytes } });
         mapDrive(letter, mount.behind, volumeBytes);
         return done;
@@ -219,8 +357,36 @@ export function volumeDriver(folder: string, desk: Revisions<Desk>, compute: Com
   };
 }
 
-function statusOf({ code }: NodeJS.ErrnoException): number {
-  if (code === 'ENOENT') return STATUS.notExist;
-  if (code === 'EEXIST') return STATUS.invalidParam;
-  return code === 'ENOSPC' || code === 'EFBIG' ? STATUS.spaceInsufficient : STATUS.fail;
+/** Where the mount's plain files go back to; null when that can't be told. */
+function spaceFileOf({ file, volume, more }: Mount, opening?: string): string | null {
+  // Nothing goes back.
+  if (!volume) return file;
+  const isFrom = (head: SpaceHead | null) =>
+    head?.publicKey === volume.publicKey && (!more || more.contents.includes(contentsOf(head)));
+  if (isThere(file)) {
+    const head = readHead(file);
+    // What is no volume any more was this one.
+    if (!head || isFrom(head)) return file;
+  }
+  // The client moves the folder of a card when another takes its place.
+  if (opening && more && isFrom(readHead(opening))) return opening;
+  return !isThere(file) && isThere(dirname(file)) ? file : null;
+}
+
+const contentsOf = (head: SpaceHead | null) => head?.contents?.wrappedKey ?? null;
+
+/** Null for a drive that isn't there. */
+function nativeOf(fileName: string): string | null {
+  try {
+    return toNative(fileName);
+  } catch {
+    return null;
+  }
+}
+
+function statusOf(error: unknown): number {
+  if (isFull(error)) return STATUS.spaceInsufficient;
+  const { code } = error as NodeJS.ErrnoException;
+  if (code === 'ECANCELED') return STATUS.cardNotExist;
+  return code === 'EEXIST' ? STATUS.invalidParam : STATUS.fail;
 }

@@ -1,0 +1,232 @@
+/** The folder of plain files that an open volume is, and how it goes away again. */
+import { execFile } from 'node:child_process';
+import * as fs from 'node:fs';
+import { chmod, open, rmdir, unlink } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { onceFreeSync } from '@corvel/windows-files';
+import { type BytePath, bytePath, flush, flushFolder, withFile } from './space-file';
+
+const onWindows = process.platform === 'win32';
+const DISK_BLOCK = 4096;
+/** So many files are flushed or deleted at a time: a busy disk lets each wait. */
+const AT_ONCE = 16;
+
+/** As the system's functions take it. Long paths work on Windows only as text. */
+export function native(path: BytePath): string | Buffer {
+  const bytes = Buffer.from(path, 'latin1');
+  return onWindows ? String(bytes) : bytes;
+}
+
+export const nativePath = (folder: string, path: BytePath) => native(join(bytePath(folder), path));
+
+/** For anybody, in the disk that holds the folder. */
+export function freeBytes(folder: string): number {
+  const { bavail, bsize } = fs.statfsSync(folder);
+  return bavail * bsize;
+}
+
+/** What a file takes of its disk; not what a disk keeps ready for it to grow. */
+export function diskBytes(stats: fs.Stats): number {
+  if (stats.isDirectory()) return DISK_BLOCK;
+  return stats.isFile() ? Math.min(stats.blocks * 512, Math.ceil(stats.size / DISK_BLOCK) * DISK_BLOCK) : 0;
+}
+
+export interface Found {
+  path: BytePath;
+  stats: fs.Stats;
+}
+
+/**
+ * All that lies below a folder, each folder before what is in it. Without what has gone since it was listed, and what
+ * can't be looked at.
+ */
+export function* filesBelow(folder: string): Generator<Found> {
+  // Fails without the folder itself. Another disk that somebody has mounted below it is none of its files.
+  const { dev } = fs.statSync(folder);
+  const folders: BytePath[] = [''];
+  for (let within = folders.pop(); within !== undefined; within = folders.pop()) {
+    for (const name of namesIn(folder, within)) {
+      const path = join(within, name);
+      const stats = statsOf(folder, path);
+      if (!stats || (stats.isDirectory() && stats.dev !== dev)) continue;
+      yield { path, stats };
+      if (stats.isDirectory()) folders.push(path);
+    }
+  }
+}
+
+function namesIn(folder: string, within: BytePath): BytePath[] {
+  try {
+    return fs.readdirSync(nativePath(folder, within), 'latin1');
+  } catch {
+    return [];
+  }
+}
+
+function statsOf(folder: string, path: BytePath): fs.Stats | undefined {
+  try {
+    return fs.lstatSync(nativePath(folder, path), { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
+
+const FOLDER = 'folder';
+
+/** Differs as soon as somebody has changed the file. */
+export function markOf(stats: fs.Stats): string {
+  if (stats.isDirectory()) return FOLDER;
+  // Each name that goes changes what the others tell of the file.
+  const changedMs = stats.nlink > 1 ? 0 : stats.ctimeMs;
+  return [stats.mode, stats.mtimeMs, changedMs, stats.size].join(' ');
+}
+
+/** Windows refuses to rename a file that a program has open, even to its own name: then this fails. */
+export function expectNoneOpen(folder: string): void {
+  for (const { path, stats } of filesBelow(folder)) {
+    if (!stats.isFile()) continue;
+    const file = nativePath(folder, path);
+    try {
+      onceFreeSync(() => fs.renameSync(file, file));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    }
+  }
+}
+
+/** Everything in the folder outlasts a power cut from now on. */
+export async function flushAll(folder: string): Promise<void> {
+  let batch: Promise<void>[] = [];
+  let canFlushDisk = process.platform === 'linux';
+  for (const { path, stats } of filesBelow(folder)) {
+    if (stats.isFile() || (stats.isDirectory() && !onWindows))
+      batch.push(flushFile(nativePath(folder, path), stats));
+    if (batch.length < AT_ONCE) continue;
+    await Promise.all(batch);
+    // For many files, all that the disk holds back takes a fraction of the time.
+    if (canFlushDisk && (await flushDisk(folder))) return;
+    canFlushDisk = false;
+    batch = [];
+  }
+  await Promise.all(batch);
+  flushFolder(folder);
+}
+
+function flushDisk(folder: string): Promise<boolean> {
+  return new Promise((done) => execFile('sync', ['-f', folder], (error) => done(!error)));
+}
+
+async function flushFile(path: string | Buffer, { mode }: fs.Stats): Promise<void> {
+  // Windows flushes only what may be written.
+  const isMarked = onWindows && !(mode & 0o200);
+  try {
+    if (isMarked) await chmod(path, 0o666);
+    const file = await open(path, onWindows ? 'r+' : 'r');
+    await file.sync().finally(() => file.close());
+    if (isMarked) await chmod(path, mode);
+  } catch (error) {
+    // What nobody may open wasn't written by us, and what is gone needs nothing.
+    const { code = '' } = error as NodeJS.ErrnoException;
+    if (!['ENOENT', 'EACCES', 'EPERM', 'EBUSY', 'EINVAL'].includes(code)) throw error;
+  }
+}
+
+export const isForbidden = (error: unknown) =>
+  ['EACCES', 'EPERM', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
+
+/** Removes also from a folder that its owner made read-only. What nobody lets us remove stays. */
+async function remove(folder: string, path: BytePath, how: typeof unlink): Promise<void> {
+  const removed = () => how(nativePath(folder, path));
+  await removed().catch(async (error) => {
+    if (!isForbidden(error)) return;
+    await chmod(nativePath(folder, dirname(path)), 0o700)
+      .then(removed)
+      .catch(() => undefined);
+  });
+}
+
+/** With all that is in it. */
+export async function discard(folder: string): Promise<void> {
+  try {
+    fs.rmSync(folder, { recursive: true, force: true });
+  } catch {
+    for (const { path, stats } of [...filesBelow(folder)].reverse())
+      await remove(folder, path, stats.isDirectory() ? rmdir : unlink);
+    fs.rmdirSync(folder);
+  }
+}
+
+const listOf = (folder: string) => `${folder}.packed`;
+
+/** Notes what of the folder rests in a space file. Once the folder belongs to no volume, that can go. */
+export function writeList(folder: string, packed: Iterable<[BytePath, string]>): void {
+  withFile(listOf(folder), 'w', (file) => {
+    let lines = '';
+    for (const entry of packed) {
+      lines += `${JSON.stringify(entry)}\n`;
+      if (lines.length < 2 ** 20) continue;
+      fs.writeFileSync(file, lines);
+      lines = '';
+    }
+    fs.writeFileSync(file, lines);
+    flush(file);
+  });
+  flushFolder(dirname(folder));
+}
+
+/**
+ * Clears away what rests in a space file, or all of a folder that never was a volume. What else there is stays whole,
+ * in a folder that is given back. Cut off, it can be done again.
+ */
+export async function clearAway(folder: string): Promise<string | null> {
+  const list = listOf(folder);
+  if (!fs.existsSync(list)) {
+    await discard(folder);
+    return null;
+  }
+  const folders: BytePath[] = [''];
+  let batch: Promise<void>[] = [];
+  for await (const line of createInterface({ input: fs.createReadStream(list) })) {
+    const [path, mark]: [BytePath, string] = JSON.parse(line);
+    if (mark === FOLDER) folders.push(path);
+    else if (isUnchanged(folder, path, mark)) batch.push(remove(folder, path, unlink));
+    if (batch.length < AT_ONCE) continue;
+    await Promise.all(batch);
+    batch = [];
+  }
+  await Promise.all(batch);
+  for (const path of folders.reverse()) await remove(folder, path, rmdir);
+  const moved = fs.existsSync(folder) && setAside(folder);
+  if (fs.existsSync(folder)) {
+    // On Windows a program may still hold a file there: then the next time will do.
+    return onWindows ? null : folder;
+  }
+  fs.rmSync(list, { force: true });
+  return moved || null;
+}
+
+function isUnchanged(folder: string, path: BytePath, mark: string): boolean {
+  const stats = statsOf(folder, path);
+  if (!stats) return false;
+  // After a power cut a file can come back that hadn't all its bytes on the disk yet.
+  const size = Math.max(stats.size, Number(mark.split(' ').at(-1)));
+  return markOf(Object.assign(stats, { size })) === mark;
+}
+
+/** Moves the folder, whole, to where nothing clears it away. Null if it couldn't be moved. */
+export function setAside(folder: string): string | null {
+  // On the same disk, also where the user has moved the volumes.
+  const volumes = dirname(folder);
+  const aside = join(dirname(volumes), 'aside');
+  const target = join(aside, basename(folder));
+  try {
+    fs.mkdirSync(aside, { recursive: true, mode: 0o700 });
+    if (fs.statSync(folder).isDirectory()) fs.chmodSync(folder, 0o700);
+    fs.renameSync(folder, target);
+    for (const changed of [aside, volumes]) flushFolder(changed);
+    return target;
+  } catch {
+    return null;
+  }
+}
