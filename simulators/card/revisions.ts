@@ -1,6 +1,6 @@
 import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { onceFreeSync } from '@corvel/windows-files';
+import { flushFolderSync, onceFreeSync } from '@corvel/windows-files';
 
 /** Older revisions stay for a while, for whoever is still reading or building on one. */
 const KEPT = 16;
@@ -20,7 +20,7 @@ function discard(path: string): void {
 /**
  * One value that several processes change, in files. Each change is a new file with the next number, and the
  * highest number counts. A number can be taken only once, so of two changes made at the same time one is made
- * again on top of the other; a process killed midway has changed nothing.
+ * again on top of the other; a process killed midway has changed nothing. What was changed outlasts a power cut.
  */
 export class Revisions<State> {
   private known: { number: number; text: string; state: State } | null = null;
@@ -70,6 +70,7 @@ export class Revisions<State> {
     writeFileSync(draft, text, { flush: true, mode: 0o600 });
     try {
       linkSync(draft, this.fileOf(number));
+      flushFolderSync(this.folder);
     } catch (error) {
       if (isTaken(error) || isMissing(error)) return false;
       throw error;

@@ -10,10 +10,11 @@
  *   expect(await computer.lossesAfter(cuts, async ([client], confirmed) => ...)).toEqual([]);
  */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { GIB } from '#shared/storage-sizes';
+import { newRunFolder } from '../client/run-folders';
 import { type Server, startServer } from '../client/server';
 import { type Client, type ClientOptions, startClient } from '../client/start-client';
 import { PowerDisk } from './power-disk';
@@ -50,6 +51,10 @@ export class Computer {
       mkdirSync(folder, { recursive: true });
       return folder;
     }) as [string, string, string];
+    // Whatever the browser has flushed would bring the system to write what others did before.
+    const browserFiles = join(config, 'CvlClient', 'window');
+    mkdirSync(dirname(browserFiles), { recursive: true });
+    if (!existsSync(browserFiles)) symlinkSync(newRunFolder(), browserFiles);
     const folders = { home, config, drives };
     const client = await start({ folders, server: this.server, diskBytes: 100 * GIB });
     this.clients.push(client);
@@ -57,33 +62,38 @@ export class Computer {
   }
 
   /**
-   * Lets the power fail now and then while the work goes on, at its end, and a moment later. What was there before is on
-   * the disk. `early`: a file of the disk that the system writes before all others.
+   * Lets the power fail now and then while the work goes on, whenever the user is told that something is done, and a
+   * moment after the end. What was there before is on the disk. `early`: a file that the system writes before all others.
    */
   async cutsDuring<Fact>(
     work: (confirmed: (fact: Fact) => void) => Promise<unknown>,
     { early }: { early?: string } = {},
   ): Promise<Cut<Fact>[]> {
     const confirmed: Fact[] = [];
-    let cuts: Cut<Fact>[] = [];
-    const cut = (when: string) => {
-      if (early) execFileSync('sync', [join(this.disk.folder, early)]);
-      cuts.push({ confirmed: [...confirmed], when, image: this.whileStill(() => this.disk.cut()) });
-    };
-    this.disk.settle();
     const begun = performance.now();
-    const end = work((fact) => void confirmed.push(fact)).then(() => 'over');
+    const cut = (): Cut<Fact> => {
+      const when = `${Math.round(performance.now() - begun)} ms after the beginning`;
+      if (early) execFileSync('sync', [join(this.disk.folder, early)]);
+      return { when, confirmed: [...confirmed], image: this.whileStill(() => this.disk.cut()) };
+    };
+    const told: Cut<Fact>[] = [];
+    let others: Cut<Fact>[] = [];
+
+    this.disk.settle();
+    const end = work((fact) => {
+      confirmed.push(fact);
+      told.push(cut());
+    }).then(() => 'over');
     for (let gapMs = 50; (await Promise.race([end, pause(gapMs)])) !== 'over'; ) {
-      cut(`${Math.round(performance.now() - begun)} ms after the beginning`);
-      if (cuts.length < MOST_CUTS) continue;
+      others.push(cut());
+      if (others.length < MOST_CUTS) continue;
       // Longer work than expected.
-      cuts = cuts.filter((_, at) => at % 2 === 1);
+      for (const { image } of others.filter((_, at) => at % 2 === 0)) rmSync(image);
+      others = others.filter((_, at) => at % 2 === 1);
       gapMs *= 2;
     }
-    cut('at the end');
     await pause(LATER_MS);
-    cut('after the end');
-    return cuts;
+    return [...others, ...told, cut()];
   }
 
   /** Starts everything after each of the cuts, and gives what the user has lost. */

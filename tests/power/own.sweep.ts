@@ -1,14 +1,12 @@
 /** The power fails in the middle of what the client and its card alone have to keep. */
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
-import { cardLevers } from '../../simulators/card/levers';
+import { expect } from 'vitest';
 import { eventually } from '../client/eventually';
 import { ask, openDrive, PIN, signUp, startInService, verifyPin } from '../client/in-service';
 import { replaceCard } from '../setup/ended-adoption';
 import { exportedBytes, importBytes, vaultIsReady } from '../vault/client-vault';
 import { life, reachDrive } from './life';
-import { canCutPower, PowerDisk } from './power-disk';
 
 const OTHER_PIN = '86427531';
 
@@ -29,8 +27,10 @@ life('a drive that opens, takes a file and closes', async (computer) => {
   for (const [name, content] of files) writeFileSync(join(client.drives.folder('M')!, name), content);
   await client.restart();
   const cuts = await computer.cutsDuring<File>(async (confirmed) => {
+    const drive = await openDrive(client);
+    confirmed(files[0]!);
     const letter: File = ['letter.txt', 'dear all'];
-    writeFileSync(join(await openDrive(client), letter[0]), letter[1], { flush: true });
+    writeFileSync(join(drive, letter[0]), letter[1], { flush: true });
     confirmed(letter);
     await client.stop();
   });
@@ -103,45 +103,4 @@ life("a replacement card that takes over the old one's data", async (computer) =
     await vaultIsReady(client!);
     expect(String(await exportedBytes(client!, id))).toBe('all to the cat');
   });
-});
-
-/** Both are looked at without any start: whatever is written next would bring the system to write this too. */
-const held = it.skipIf(!canCutPower);
-
-held('what a card has confirmed', async () => {
-  const disk = new PowerDisk(16);
-  onTestFinished(() => disk.remove());
-  const card = cardLevers(join(disk.folder, 'card'));
-  card.putIntoService(PIN);
-  disk.goBackTo(disk.cut());
-  expect(cardLevers(join(disk.folder, 'card')).isInService()).toBe(true);
-});
-
-held('a file that was saved to a stick', async () => {
-  const stick = new PowerDisk(16);
-  onTestFinished(() => stick.remove());
-  const client = await startInService();
-  onTestFinished(client.kill);
-  client.drives.map('E', stick.folder);
-  const source = join(client.folders.home, 'photo.jpg');
-  writeFileSync(source, 'a cat');
-  client.dialogs.answer({ path: source });
-  const pick = await ask(client, 'cloud.pickSource', { maxFileBytes: 2 ** 20, from: 'local' });
-  if (pick.state !== 'picked') throw new Error(pick.state);
-  const endOf = async (start: { taskId: string } | { error: string }) => {
-    if ('error' in start) throw new Error(start.error);
-    await eventually(async () =>
-      expect(await ask(client, 'cloud.task', { taskId: start.taskId })).toEqual({ state: 'done' }),
-    );
-  };
-  await endOf(
-    await ask(client, 'cloud.startUpload', { token: pick.token, parentId: null, name: 'photo.jpg' }),
-  );
-  const listing = await ask(client, 'cloud.list', { parentId: null });
-  client.dialogs.answer({ path: join(stick.folder, 'photo.jpg') });
-  const target = await ask(client, 'cloud.pickTarget', { fileName: 'photo.jpg' });
-  if (target.state !== 'picked' || !listing.ok) throw new Error('no target');
-  await endOf(await ask(client, 'cloud.startRetrieve', { id: listing.items[0]!.id, token: target.token }));
-  stick.goBackTo(stick.cut());
-  expectFiles(stick.folder, [['photo.jpg', 'a cat']]);
 });

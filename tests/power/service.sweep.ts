@@ -20,7 +20,7 @@ import { life, reachDrive } from './life';
 life('a card that is put into service', async (computer) => {
   const client = await computer.startClient();
   await signUp(client);
-  const cuts = await computer.cutsDuring(() => reachDrive(client));
+  const cuts = await computer.cutsDuring<string>(async (confirmed) => confirmed(await reachDrive(client)));
   return computer.lossesAfter(cuts, ([client]) => reachDrive(client!));
 });
 
