@@ -20,7 +20,7 @@ function discard(path: string): void {
 /**
  * One value that several processes change, in files. Each change is a new file with the next number, and the
  * highest number counts. A number can be taken only once, so of two changes made at the same time one is made
- * again on top of the other; a process killed midway has changed nothing. What was changed outlasts a power cut.
+ * again on top of the other; a process killed midway has changed nothing.
  */
 export class Revisions<State> {
   private known: { number: number; text: string; state: State } | null = null;
@@ -28,6 +28,8 @@ export class Revisions<State> {
   constructor(
     private readonly folder: string,
     private readonly first: () => State,
+    /** What outlasts a power cut as soon as it is changed. The rest may be some seconds older. */
+    private readonly lasting: (state: State) => unknown = (state) => state,
   ) {}
 
   /** The value as it stands now. It is shared: change it through `change` alone. */
@@ -40,9 +42,14 @@ export class Revisions<State> {
     for (;;) {
       const { number, text } = this.latest();
       const state = JSON.parse(text) as State;
+      const lastingText = () => JSON.stringify(this.lasting(state));
+      const before = lastingText();
       const result = work(state);
       const next = JSON.stringify(state);
-      if (next === text || this.write(number + 1, next)) return result;
+      if (next === text) return result;
+      if (!this.write(number + 1, next)) continue;
+      if (lastingText() !== before) flushFolderSync(this.folder);
+      return result;
     }
   }
 
@@ -70,7 +77,6 @@ export class Revisions<State> {
     writeFileSync(draft, text, { flush: true, mode: 0o600 });
     try {
       linkSync(draft, this.fileOf(number));
-      flushFolderSync(this.folder);
     } catch (error) {
       if (isTaken(error) || isMissing(error)) return false;
       throw error;

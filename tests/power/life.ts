@@ -3,13 +3,12 @@ import { eventually } from '../client/eventually';
 import { ask, openDrive, PIN } from '../client/in-service';
 import type { Client } from '../client/start-client';
 import { Computer } from './computer';
-import { canCutPower } from './power-disk';
-
-if (!canCutPower) console.log('skipped: only root on Linux can mount a disk that loses its power');
+import { canCutPower, NO_POWER_DISK } from './power-disk';
 
 /** What somebody does on a computer whose power fails meanwhile. It gives what they have lost. */
 export function life(name: string, live: (computer: Computer) => Promise<string[]>): void {
-  it.skipIf(!canCutPower)(name, async () => {
+  it(name, async ({ skip }) => {
+    skip(!canCutPower, NO_POWER_DISK);
     const computer = await Computer.start();
     onTestFinished(() => computer.remove());
     expect(await live(computer)).toEqual([]);
@@ -20,7 +19,7 @@ export function life(name: string, live: (computer: Computer) => Promise<string[
 export async function reachDrive(client: Client): Promise<string> {
   const status = await eventually(async () => {
     const status = await ask(client, 'space.status');
-    if (!/pin-required|needs-setup|open$/.test(status.kind))
+    if (!/^(pin-required|needs-setup|open)$/.test(status.kind))
       throw new Error(`the client says of the card ${JSON.stringify(status)}`);
     return status;
   }, 15_000);

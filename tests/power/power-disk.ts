@@ -5,6 +5,7 @@ import { basename, join } from 'node:path';
 import { newRunFolder } from '../client/run-folders';
 
 export const canCutPower = process.platform === 'linux' && process.getuid?.() === 0;
+export const NO_POWER_DISK = 'skipped: only root on Linux can mount a disk that loses its power';
 
 /** Names are on the disk after a second; contents wait until somebody has them flushed, as on Windows. */
 const MOUNT_OPTIONS = 'commit=1,noauto_da_alloc';
