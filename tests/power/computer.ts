@@ -1,7 +1,7 @@
 /**
- * A computer that loses its power: clients, cards and service, with all their data on one disk.
+ * A computer that loses its power: clients and cards, with all their data on one disk.
  *
- *   const computer = await Computer.start();
+ *   const computer = await Computer.start({ hasService: false });
  *   const client = await computer.startClient(startInService);
  *   const cuts = await computer.cutsDuring<string>(async (confirmed) => {
  *     await importBytes(client, 'a.txt', 'a');
@@ -39,9 +39,10 @@ export class Computer {
     readonly server: Server,
   ) {}
 
-  static async start(): Promise<Computer> {
+  /** The service's data lie there, too, or on another computer, which goes on. */
+  static async start({ hasService }: { hasService: boolean }): Promise<Computer> {
     const disk = new PowerDisk(512);
-    return new Computer(disk, await startServer(join(disk.folder, 'service')));
+    return new Computer(disk, await startServer(hasService ? join(disk.folder, 'service') : undefined));
   }
 
   /** Each has a home and a card of its own. */

@@ -6,10 +6,14 @@ import { Computer } from './computer';
 import { canCutPower, NO_POWER_DISK } from './power-disk';
 
 /** What somebody does on a computer whose power fails meanwhile. It gives what they have lost. */
-export function life(name: string, live: (computer: Computer) => Promise<string[]>): void {
+export function life(
+  name: string,
+  place: { hasService: boolean },
+  live: (computer: Computer) => Promise<string[]>,
+): void {
   it(name, async ({ skip }) => {
     skip(!canCutPower, NO_POWER_DISK);
-    const computer = await Computer.start();
+    const computer = await Computer.start(place);
     onTestFinished(() => computer.remove());
     expect(await live(computer)).toEqual([]);
   });

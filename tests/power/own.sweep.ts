@@ -10,6 +10,8 @@ import { life, reachDrive } from './life';
 
 const OTHER_PIN = '86427531';
 
+const ALONE = { hasService: false };
+
 type File = [name: string, content: string];
 
 function expectFiles(folder: string, files: readonly File[]): void {
@@ -21,7 +23,7 @@ function expectFiles(folder: string, files: readonly File[]): void {
   if (lost.length > 0) throw new Error(`in the drive ${lost.join(', ')}`);
 }
 
-life('a drive that opens, takes a file and closes', async (computer) => {
+life('a drive that opens, takes a file and closes', ALONE, async (computer) => {
   const client = await computer.startClient(startInService);
   const files = Array.from({ length: 30 }, (_, n): File => [`${n}.txt`, `${n} `.repeat(n * 500 + 1)]);
   for (const [name, content] of files) writeFileSync(join(client.drives.folder('M')!, name), content);
@@ -39,7 +41,7 @@ life('a drive that opens, takes a file and closes', async (computer) => {
   );
 });
 
-life('a vault that takes files', async (computer) => {
+life('a vault that takes files', ALONE, async (computer) => {
   const client = await computer.startClient(startInService);
   await vaultIsReady(client);
   const cuts = await computer.cutsDuring<{ id: string; text: string }>(async (confirmed) => {
@@ -55,7 +57,7 @@ life('a vault that takes files', async (computer) => {
   });
 });
 
-life('a new PIN', async (computer) => {
+life('a new PIN', ALONE, async (computer) => {
   const client = await computer.startClient(startInService);
   await client.restart();
   await verifyPin(client);
@@ -70,7 +72,7 @@ life('a new PIN', async (computer) => {
   });
 });
 
-life('a sign-out', async (computer) => {
+life('a sign-out', ALONE, async (computer) => {
   const client = await computer.startClient();
   await signUp(client);
   const cuts = await computer.cutsDuring<'signed out'>(async (confirmed) => {
@@ -87,7 +89,7 @@ life('a sign-out', async (computer) => {
   });
 });
 
-life("a replacement card that takes over the old one's data", async (computer) => {
+life("a replacement card that takes over the old one's data", ALONE, async (computer) => {
   const client = await computer.startClient();
   await signUp(client);
   writeFileSync(join(await reachDrive(client), 'letter.txt'), 'dear all');

@@ -17,7 +17,9 @@ import {
 import { userFolder, vaultIsReady } from '../vault/client-vault';
 import { life, reachDrive } from './life';
 
-life('a card that is put into service', async (computer) => {
+const TOGETHER = { hasService: true };
+
+life('a card that is put into service', TOGETHER, async (computer) => {
   const client = await computer.startClient();
   await signUp(client);
   const cuts = await computer.cutsDuring<string>(async (confirmed) => confirmed(await reachDrive(client)));
@@ -46,7 +48,7 @@ async function bringToEnd(client: Client): Promise<TaskView | null> {
   return job;
 }
 
-life('an upload', async (computer) => {
+life('an upload', TOGETHER, async (computer) => {
   const client = await computer.startClient(startInService);
   await vaultIsReady(client);
   const bytes = randomBytes(6 * 2 ** 20);
@@ -55,6 +57,8 @@ life('an upload', async (computer) => {
   client.dialogs.answer({ path });
   const pick = await ask(client, 'cloud.pickSource', { maxFileBytes: 2 ** 30, from: 'local' });
   if (pick.state !== 'picked') throw new Error(pick.state);
+  // So that there is time for some cuts between its parts.
+  computer.server.fault({ path: '/cloud/uploads/*/parts/*', call: 4, how: 'late' });
   const cuts = await computer.cutsDuring<'uploaded'>(
     async (confirmed) => {
       await ask(client, 'cloud.startUpload', { token: pick.token, parentId: null, name: 'film.mp4' });
@@ -64,7 +68,7 @@ life('an upload', async (computer) => {
     { early: 'service/records.log' },
   );
   return computer.lossesAfter(cuts, async ([client], [isUploaded]) => {
-    await verifyPin(client!);
+    const drive = await reachDrive(client!);
     await vaultIsReady(client!);
     const job = await bringToEnd(client!);
     if (!job && !isUploaded) return;
@@ -72,10 +76,11 @@ life('an upload', async (computer) => {
     const listing = await ask(client!, 'cloud.list', { parentId: null });
     const [file] = listing.ok ? listing.items : [];
     if (!file) throw new Error('the uploaded file is not in the cloud space');
-    const copy = join(userFolder(client!), 'copy.mp4');
+    // Only the encrypted drive takes it.
+    const copy = join(drive, 'copy.mp4');
     client!.dialogs.answer({ path: copy });
     const target = await ask(client!, 'cloud.pickTarget', { fileName: 'copy.mp4' });
-    if (target.state !== 'picked') throw new Error(target.state);
+    if (target.state !== 'picked') throw new Error(`no target: ${JSON.stringify(target)}`);
     const start = await ask(client!, 'cloud.startRetrieve', { id: file.id, token: target.token });
     if ('error' in start) throw new Error(start.error);
     const end = await eventually(async () => {
@@ -88,7 +93,7 @@ life('an upload', async (computer) => {
   });
 });
 
-life('messages', async (computer) => {
+life('messages', TOGETHER, async (computer) => {
   const li = await computer.startClient((options) => startInService({ ...options, phone: LI_PHONE }));
   const wu = await computer.startClient((options) => startInService({ ...options, phone: WU_PHONE }));
   await Promise.all([li, wu].map(conversationsAreReady));
