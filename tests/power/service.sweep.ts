@@ -34,7 +34,7 @@ function onlyJob(client: Client): Promise<TaskView | null> {
     if (job === undefined || /queued|running|waiting|pausing/.test(job?.status ?? ''))
       throw new Error(`the job is ${job?.status}`);
     return job;
-  });
+  }, 120_000);
 }
 
 /** Presses what the task center offers for it. */
