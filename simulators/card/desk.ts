@@ -142,5 +142,5 @@ export function deskFolder(): string {
 
 /** The desk in that folder. Whoever reads these files holds the cards, with their PINs and keys. */
 export function openDesk(folder: string): Revisions<Desk> {
-  return new Revisions(join(folder, 'desk'), newDesk);
+  return new Revisions(join(folder, 'desk'), newDesk, ({ cards }) => cards);
 }

@@ -1,6 +1,6 @@
 import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { onceFreeSync } from '@corvel/windows-files';
+import { flushFolderSync, onceFreeSync } from '@corvel/windows-files';
 
 /** Older revisions stay for a while, for whoever is still reading or building on one. */
 const KEPT = 16;
@@ -28,6 +28,8 @@ export class Revisions<State> {
   constructor(
     private readonly folder: string,
     private readonly first: () => State,
+    /** What outlasts a power cut as soon as it is changed. The rest may be some seconds older. */
+    private readonly lasting: (state: State) => unknown = (state) => state,
   ) {}
 
   /** The value as it stands now. It is shared: change it through `change` alone. */
@@ -40,9 +42,14 @@ export class Revisions<State> {
     for (;;) {
       const { number, text } = this.latest();
       const state = JSON.parse(text) as State;
+      const lastingText = () => JSON.stringify(this.lasting(state));
+      const before = lastingText();
       const result = work(state);
       const next = JSON.stringify(state);
-      if (next === text || this.write(number + 1, next)) return result;
+      if (next === text) return result;
+      if (!this.write(number + 1, next)) continue;
+      if (lastingText() !== before) flushFolderSync(this.folder);
+      return result;
     }
   }
 

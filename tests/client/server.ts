@@ -25,8 +25,7 @@ export interface Server {
   readonly world: Service['world'];
 }
 
-export async function startServer(): Promise<Server> {
-  const folder = newRunFolder();
+export async function startServer(folder = newRunFolder()): Promise<Server> {
   const codes = new Map<string, string>();
   const traffic = new Traffic();
   const start = (port: number) =>

@@ -91,6 +91,8 @@ export interface Client {
   stop(): Promise<void>;
   /** An abrupt end of all its processes. */
   kill(): Promise<void>;
+  /** Its processes stand still meanwhile. */
+  whileStill<T>(work: () => T): T;
   /** A new start over the same folders. */
   restart(): Promise<Client>;
 }
@@ -171,6 +173,14 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
       killAll(run.process);
       await run.ended;
     },
+    whileStill: (work) => {
+      signalAll(run.process, 'SIGSTOP');
+      try {
+        return work();
+      } finally {
+        signalAll(run.process, 'SIGCONT');
+      }
+    },
     restart: async () => {
       await client.stop();
       run = await launch(env, line, log);
@@ -240,8 +250,12 @@ function exitCode(child: ChildProcess): Promise<number | null> {
 }
 
 function killAll(child: ChildProcess): void {
+  signalAll(child, 'SIGKILL');
+}
+
+function signalAll(child: ChildProcess, signal: NodeJS.Signals): void {
   try {
-    process.kill(-child.pid!, 'SIGKILL');
+    process.kill(-child.pid!, signal);
   } catch {
     // Already gone.
   }

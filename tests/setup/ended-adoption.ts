@@ -63,7 +63,7 @@ export async function endAdoptionAt(at: number): Promise<string | null> {
 }
 
 /** Up to the press that activates the new card. */
-async function replaceCard(client: Client): Promise<void> {
+export async function replaceCard(client: Client): Promise<void> {
   const smsCode = () => client.server.smsCode(PHONE);
   client.card.pull();
   // The closing's own steps don't count.

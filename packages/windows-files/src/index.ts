@@ -15,5 +15,5 @@ export {
 export { bareFileName, shortFileName } from './names';
 export { longestScanMs, onceFree, onceFreeSync } from './once-free';
 export { readExactly, writeFully } from './positional';
-export { type SmallFiles, smallFiles } from './small-files';
+export { flushFolderSync, type SmallFiles, smallFiles } from './small-files';
 export { type WindowsTool, windowsTool } from './tools';

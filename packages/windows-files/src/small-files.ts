@@ -37,12 +37,21 @@ export const smallFiles = {
       closeSync(file);
     }
     onceFreeSync(() => renameSync(temporary, native));
-    flushFolder(dirname(native));
+    flushFolderSync(dirname(native));
   },
   /** For a file that can't be removed: another program holds it open, say. */
   empty: (path: string): void => truncateSync(toNative(path)),
-  /** Nothing there is fine. */
-  remove: (path: string): void => rmSync(toNative(path), { force: true }),
+  /** For good: what it said doesn't come back after a power cut. Nothing there is fine. */
+  remove: (path: string): void => {
+    const native = toNative(path);
+    try {
+      rmSync(native);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+      throw error;
+    }
+    flushFolderSync(dirname(native));
+  },
 };
 
 export type SmallFiles = typeof smallFiles;
@@ -59,7 +68,8 @@ function flush(file: number): void {
   }
 }
 
-function flushFolder(native: string): void {
+/** Makes the names in a folder outlast a power cut. Takes its native path. */
+export function flushFolderSync(native: string): void {
   // Windows has no handle for a folder; its journal orders the rename.
   if (process.platform === 'win32') return;
   const folder = openSync(native, 'r');

@@ -1,5 +1,5 @@
 import { log } from '@corvel/log';
-import { type WindowsFiles, windowsFiles } from '@corvel/windows-files';
+import { type WindowsFiles, windowsFiles, windowsPath } from '@corvel/windows-files';
 import { cardFolder, deriveCardScopeId } from '../card-scope';
 import { serialChain } from '../order/serial-chain';
 import { ifExists } from '../user-files/file-errors';
@@ -13,7 +13,7 @@ export type CardScopedArea = (typeof CARD_SCOPED_AREAS)[number];
 export type AreaOutcome = 'moved' | 'no-original' | 'target-not-empty' | 'failed' | 'put-back';
 export type AdoptionOutcome = Record<CardScopedArea, AreaOutcome>;
 
-export type FolderPort = Pick<WindowsFiles, 'readdir' | 'rename' | 'rmdir'>;
+export type FolderPort = Pick<WindowsFiles, 'readdir' | 'rename' | 'rmdir' | 'flushFolder'>;
 
 /**
  * The folders that cards have on this computer. A replacement card takes over its predecessor's by renaming them:
@@ -114,6 +114,12 @@ export class LocalData {
         }
         return Object.fromEntries(due.map((each) => [each, each === area ? 'failed' : 'put-back']));
       }
+    }
+    // Else a power cut would give them back to the old card, and the new one would begin with an empty vault.
+    for (const area of due) {
+      await this.files
+        .flushFolder(windowsPath.dirname(cardFolder(this.installDir, area, newSn)))
+        .catch((error) => log.warn(`[recovery] the folder of "${area}" may not outlast a power cut`, error));
     }
     return outcome;
   }

@@ -31,11 +31,14 @@ export function siblingTemp(path: string, tag: string, owner?: string): string {
   return windowsPath.join(windowsPath.dirname(path), `.${tag}-${bytes.toString('hex', 0, 6)}.tmp`);
 }
 
-type PlacingFiles = Pick<typeof windowsFiles, 'link' | 'copyNew' | 'writeFile' | 'rename' | 'stat'>;
+type PlacingFiles = Pick<
+  typeof windowsFiles,
+  'link' | 'copyNew' | 'writeFile' | 'rename' | 'stat' | 'flushFolder'
+>;
 
 /**
- * Gives a finished file its final name, unless that is taken: then the answer is false, and `tmp` stays. Once the target
- * stands this has succeeded, though another program may keep the old name from going at once. It can wait for such a
+ * Gives a finished file its final name for good, unless that is taken: then the answer is false, and `tmp` stays. Once the
+ * target stands this has succeeded, though another program may keep the old name from going at once. It can wait for such a
  * program first, so nothing may wait for it; it fails as soon as `shouldStop` then says yes.
  */
 export async function placeExclusive(
@@ -56,6 +59,8 @@ export async function placeExclusive(
     throw error;
   }
   await dropTemporary(tmp);
+  // Not every volume can; the file is whole all the same.
+  await files.flushFolder(windowsPath.dirname(target)).catch(() => undefined);
   return true;
 }
 

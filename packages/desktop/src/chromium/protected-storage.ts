@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
-import { windowsTool } from '@corvel/windows-files';
+import { dirname, join } from 'node:path';
+import { flushFolderSync, windowsTool } from '@corvel/windows-files';
 import type { ProtectedStorage } from '..';
 
 const VERSION = 1;
@@ -96,7 +96,8 @@ function readOrMake(file: string): Buffer {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }
-  mkdirSync(join(file, '..'), { recursive: true, mode: 0o700 });
+  const folder = dirname(file);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   // Whole from the start, and never replaced: whatever was protected under an earlier key would be lost.
   const draft = `${file}.${process.pid}.tmp`;
   try {
@@ -104,6 +105,7 @@ function readOrMake(file: string): Buffer {
     const stored = onWindows ? dataProtection('Protect', secret) : secret;
     writeFileSync(draft, stored, { mode: 0o600, flush: true });
     linkSync(draft, file);
+    flushFolderSync(folder);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   } finally {

@@ -109,14 +109,11 @@ async function placeCopy(
   { shouldStop }: CopyOptions,
 ): Promise<CopyRefusal | null> {
   try {
-    if (!(await placeExclusive(temporary, target, shouldStop))) return 'target-exists';
+    return (await placeExclusive(temporary, target, shouldStop)) ? null : 'target-exists';
   } catch (error) {
     log.warn(`[vault] 写出副本 · 落地失败 · ${errorCode(error) ?? 'unknown'}`);
     return 'io-failed';
   }
-  // Not every volume can; the copy is whole all the same.
-  await windowsFiles.flushFolder(windowsPath.dirname(target)).catch(() => undefined);
-  return null;
 }
 
 /** Whether the file holds the asset's current content. Only one of the right size is worth the card's time. */
