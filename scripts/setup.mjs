@@ -49,7 +49,7 @@ function matchesLock() {
 }
 
 /** Where it may: as root, on a system with Debian's packages. */
-export function installPackages(...names) {
+function installPackages(...names) {
   if (process.getuid?.() !== 0 || !run('apt-get', ['--version'], { stdio: 'ignore' })) return;
   console.log(`Installing ${names.join(', ')}…`);
   const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
@@ -57,7 +57,7 @@ export function installPackages(...names) {
   run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], quiet);
 }
 
-function ensureBrowser() {
+export function ensureBrowser() {
   if (findBrowser()) return;
   installPackages('chromium');
   if (findBrowser()) return;
@@ -65,6 +65,13 @@ function ensureBrowser() {
     'The client needs Chromium, Chrome or Edge: install the package "chromium", or name a browser in CVL_BROWSER.',
   );
   process.exit(1);
+}
+
+/** Gives whether it is there. */
+export function ensureWine() {
+  const isThere = () => run('wine', ['--version'], { stdio: 'ignore' });
+  if (!isThere()) installPackages('wine', 'wine64');
+  return isThere();
 }
 
 export function setUp() {

@@ -46,6 +46,7 @@ export function createClient(host: Pick<BridgeHost, 'invoke' | 'on'>): CvlClient
   return {
     app: {
       getVersion: ask('app.getVersion'),
+      getSystem: ask('app.getSystem'),
       ping: ask('app.ping'),
       openSiteLink: (key) => invoke('app.openSiteLink', { key }),
       exportSupportInfo: pass('app.exportSupportInfo'),

@@ -9,6 +9,7 @@ type Row = readonly [timeout: TimeoutClass, privacy?: 'full' | 'open', caller?: 
 
 const ROWS: Readonly<Record<RequestMethod, Row>> = {
   'app.getVersion': ['fast'],
+  'app.getSystem': ['fast'],
   'app.openSiteLink': ['fast'],
   'app.ping': ['fast'],
   'app.exportSupportInfo': ['long-running', 'open', 'page-only'],

@@ -167,6 +167,37 @@ it('lets a worker compute, but neither send anything away nor take a script from
   expect(outcomes).toEqual(['refused', 'refused', 'done']);
 });
 
+it('reaches nobody but the client itself, even without a content policy', async () => {
+  const { port } = new URL(open.endpoint);
+  const others = [
+    `127.0.0.1:${port}`,
+    `127.0.0.2:${port}`,
+    `localhost:${port}`,
+    '192.0.2.1',
+    'corvel.example',
+  ];
+  const cdp = await open.page.context().newCDPSession(open.page);
+  const setPolicy = async (enabled: boolean) => {
+    await cdp.send('Page.setBypassCSP', { enabled: !enabled });
+    await open.page.reload();
+  };
+  await setPolicy(false);
+  const outcomes = await open.page.evaluate(
+    (hosts) =>
+      Promise.all(
+        hosts.map((host) =>
+          fetch(`http://${host}/page.js`, { mode: 'no-cors' }).then(
+            () => 'reached',
+            () => 'refused',
+          ),
+        ),
+      ),
+    [host, ...others],
+  );
+  await setPolicy(true);
+  expect(outcomes).toEqual(['reached', ...others.map(() => 'refused')]);
+});
+
 it('lets the page open no direct connection, and the browser none through the user’s proxy', async () => {
   const heard: string[] = [];
   const udp = createSocket('udp4').on('message', () => heard.push('udp'));

@@ -15,8 +15,9 @@ export interface SmallDisk {
   remove(): Promise<void>;
 }
 
+/** By its folder alone, "mount" would repeat the owner's number, which only root may give. */
 const KEEPER = `mount -t tmpfs -o size=1m tmpfs "$0" || exit; echo ok
-while read bytes; do mount -o remount,size=$bytes "$0" || exit; echo ok; done`;
+while read bytes; do mount -t tmpfs -o remount,size=$bytes tmpfs "$0" || exit; echo ok; done`;
 
 /** A tmpfs in the mount space of a process of its own, so that it goes however the test ends; null without one. */
 export async function smallDisk(): Promise<SmallDisk | null> {

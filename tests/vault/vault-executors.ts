@@ -21,7 +21,10 @@ const vaultExecutors: JobsModule = ({
   const { card } = keyrings.create();
   const { sm3Update } = card;
   const isHeld = (data: Uint8Array) => data.length === 2 ** 20 && (reported.at(-1) ?? 0) >= holdAfter;
-  card.sm3Update = (ctx, data) => (isHeld(data) ? new Promise(() => undefined) : sm3Update(ctx, data));
+  // Held by nobody, a job would be cleared away together with the file that it has open, which ends the program.
+  const held: unknown[] = [];
+  card.sm3Update = (ctx, data) =>
+    isHeld(data) ? new Promise((goOn) => held.push(goOn)) : sm3Update(ctx, data);
 
   const executors: TaskExecutor[] = [];
   const register = (executor: TaskExecutor) =>

@@ -179,8 +179,8 @@ export interface DesktopDialogs {
 }
 
 export interface DesktopShell {
-  /** In the default browser; a failure is ignored. */
-  openExternal(url: string): Promise<void>;
+  /** In the default browser; false when none opened it. */
+  openExternal(url: string): Promise<boolean>;
   /** The empty text on success, else what went wrong. */
   openPath(path: string): Promise<string>;
   showInFolder(path: string): void;

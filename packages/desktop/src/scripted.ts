@@ -296,7 +296,10 @@ export class ScriptedDesktop implements Desktop {
   }
 
   readonly shell: Desktop['shell'] = {
-    openExternal: async (url) => void this.opened.push(url),
+    openExternal: async (url) => {
+      this.opened.push(url);
+      return true;
+    },
     openPath: async (path) => {
       this.opened.push(path);
       return this.openPathAnswer;

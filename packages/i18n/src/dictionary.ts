@@ -2298,6 +2298,7 @@ export const ENTRIES = {
   'settings.v12.breadcrumb': navigation('当前位置'),
   'settings.info.site.desc': state('这项内容由Corvel官网（www.corvel.example）提供，将在浏览器中打开。'),
   'settings.info.site.open': cta('在浏览器中打开'),
+  'settings.info.site.failed': error('没有打开浏览器。请自行在浏览器中访问 {address}。', 'address'),
   'settings.info.unpublished': state('这项内容暂未发布。'),
   'settings.info.check.scope': state('本次检查只核对产品运行条件，不读取你的文件内容或交流正文。'),
   'settings.info.check.start': cta('开始检查'),

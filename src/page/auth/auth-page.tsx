@@ -3,7 +3,7 @@ import type { StateAtom } from '@corvel/page-runtime';
 import { useMemo, useState } from 'react';
 import { Button, openDataRecovery } from '../kit';
 import './auth-page.css';
-import { AuthHeader, openSiteLinkQuietly, type PageDeps } from './kit';
+import { AuthHeader, type PageDeps, useSiteLink } from './kit';
 import { LoginForm, type LoginFormProps } from './login-form';
 import { PasswordRecoveryPage } from './password-recovery-page';
 import { RegistrationPage } from './registration-page';
@@ -55,18 +55,19 @@ export function AuthPage({ holdAtom, intentDeps }: AuthPageProps) {
 }
 
 export function LoginPage(props: LoginFormProps) {
+  const openSiteLink = useSiteLink();
   return (
     <div className="cvl-auth-page" data-testid="login-page">
       <AuthHeader title={lookup('auth.login.title')} hint={lookup('auth.login.hint')} />
       <LoginForm {...props} />
       <nav className="cvl-auth-page__footer" aria-label={lookup('auth.login.help')}>
-        <Button size="sm" onClick={() => openSiteLinkQuietly('help')} data-testid="login-help">
+        <Button size="sm" onClick={() => openSiteLink('help')} data-testid="login-help">
           {lookup('auth.login.help')}
         </Button>
-        <Button size="sm" onClick={() => openSiteLinkQuietly('terms')} data-testid="login-terms">
+        <Button size="sm" onClick={() => openSiteLink('terms')} data-testid="login-terms">
           {lookup('auth.login.terms')}
         </Button>
-        <Button size="sm" onClick={() => openSiteLinkQuietly('privacy')} data-testid="login-privacy">
+        <Button size="sm" onClick={() => openSiteLink('privacy')} data-testid="login-privacy">
           {lookup('auth.login.privacy')}
         </Button>
       </nav>

@@ -6,12 +6,12 @@ import {
   AuthHeader,
   AuthResultCard,
   BRIDGE_DEPS,
-  openSiteLinkQuietly,
   type PageDeps,
   resetPasswordOnce,
   Stepper,
   sendRecoverSmsOnce,
   TwoLineTitle,
+  useSiteLink,
   verifyRecoverSmsOnce,
 } from './kit';
 import { PasswordStep } from './password-step';
@@ -56,6 +56,7 @@ export function PasswordRecoveryPage({
     verifySms: (phone, smsCode) => verifyRecoverSmsOnce(intentDeps, { phone, smsCode }),
     refusal: 'phone-not-registered',
   });
+  const openSiteLink = useSiteLink();
   const [resetting, setResetting] = useState(false);
   const [result, setResult] = useState<RecoveryResult | null>(null);
   const { fields, phone, password, setPasswordNotice } = steps;
@@ -140,7 +141,7 @@ export function PasswordRecoveryPage({
         />
         <p className="cvl-auth-page__support" data-testid="recover-support">
           {lookup('auth.recover.support-prompt')}
-          <button type="button" className="cvl-auth-link" onClick={() => openSiteLinkQuietly('help')}>
+          <button type="button" className="cvl-auth-link" onClick={() => openSiteLink('help')}>
             {lookup('auth.recover.support')}
           </button>
         </p>

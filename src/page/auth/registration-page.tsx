@@ -8,13 +8,13 @@ import {
   AuthResultCard,
   BRIDGE_DEPS,
   Checkbox,
-  openSiteLinkQuietly,
   type PageDeps,
   RegisterSuccessIcon,
   registerOnce,
   Stepper,
   sendRegisterSmsOnce,
   TwoLineTitle,
+  useSiteLink,
   verifyRegisterSmsOnce,
 } from './kit';
 import { PasswordStep } from './password-step';
@@ -232,9 +232,10 @@ function AgreementLink({
   testId: string;
   children: ReactNode;
 }) {
+  const openSiteLink = useSiteLink();
   function open(event: MouseEvent) {
     event.preventDefault();
-    openSiteLinkQuietly(link);
+    openSiteLink(link);
   }
   return (
     <button type="button" className="cvl-auth-link" onClick={open} data-testid={testId}>

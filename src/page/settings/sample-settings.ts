@@ -16,6 +16,7 @@ export const SETTINGS_ANSWERS: Answers = {
   'space.status': () => ({ kind: 'not-open' }),
   'conversation.status': () => ({ kind: 'ready', revision: 1 }),
   'app.getVersion': () => '1.2.0',
+  'app.getSystem': () => 'Windows 10.0',
   'app.exportSupportInfo': () => ({ state: 'saved' }),
   'activation.adoptStatus': () => ({ available: false }),
   'activation.adoptLocalData': () => OK,

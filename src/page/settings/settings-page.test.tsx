@@ -8,6 +8,7 @@ import { afterEach, describe, expect, it } from 'vitest';
 import type { AccountActionResult } from '#shared/account';
 import type { MyProfileRead } from '#shared/profile';
 import type { CardLossView, PinResetSmsResult, UnbindThisPcResult } from '#shared/settings';
+import { siteUrl } from '#shared/site-links';
 import type { SpaceStatus } from '#shared/space';
 import { INITIAL_UPDATE_STATE } from '#shared/update';
 import type { VaultStatus } from '#shared/vault';
@@ -383,6 +384,12 @@ describe('support', () => {
     await show('support-info', OPEN, { 'app.getVersion': () => '' });
     await press('support-preview-btn');
     expect([there('support-preview'), says('settings.info.support.failed')]).toEqual([false, true]);
+  });
+
+  it('names the address that no browser has opened', async () => {
+    await show('legal', NO_CARD, { 'app.openSiteLink': () => false });
+    await press('site-terms');
+    expect(screen.getByTestId('snackbar-stack').textContent).toContain(siteUrl('terms'));
   });
 
   it('shows one licence at a time', async () => {

@@ -4,7 +4,7 @@ import type { SpaceStatus } from '#shared/space';
 import { INITIAL_UPDATE_STATE } from '#shared/update';
 import { formatLocalTime } from '../lib/format-date';
 import { validateForcedPin, validatePinChange } from './card/pin-rules';
-import { osOf, runSelfCheck } from './info/self-check';
+import { runSelfCheck } from './info/self-check';
 import { updateView } from './info/update-view';
 
 const OLD = '11112222';
@@ -71,11 +71,6 @@ it.each<[SpaceStatus, string[]]>([
       conversation: blocked,
     }),
   ).toEqual({ software: 'unknown', account: 'incomplete', card, space, vault: area, conversation: area });
-});
-
-it('takes no more than the version from the user agent', () => {
-  expect(osOf('Mozilla/5.0 (Windows NT 10.0; Win64; x64)')).toBe('Windows 10.0');
-  expect(osOf('Mozilla/5.0 (X11; Linux x86_64)')).toBe('Windows 0');
 });
 
 it('counts the first hour of a day as 00', () => {

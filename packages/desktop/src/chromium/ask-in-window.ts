@@ -17,7 +17,7 @@ export async function askInWindow(
   const { kind, title } = question;
   return ask(
     {
-      title: title ?? lookup(kind === 'save' ? 'cloud.retrieve.checking' : 'vault.create.pick'),
+      title,
       texts: [],
       buttons: [lookup('common.cancel'), lookup(kind === 'save' ? 'cloud.save.confirm' : 'f08.menu.open')],
       defaultButton: 1,

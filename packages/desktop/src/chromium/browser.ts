@@ -34,8 +34,13 @@ const PREFERENCES = {
   translate: { enabled: false },
 };
 
+/** Names are asked only of a resolver over HTTPS, and there is none. */
+const LOCAL_STATE = { dns_over_https: { mode: 'secure', templates: '' } };
+
 export interface BrowserOptions {
   url: string;
+  /** The client's own addresses, with their ports: it reaches no others. */
+  reaches: readonly URL[];
   width: number;
   height: number;
   /** Where on the screen the window's middle is to be. */
@@ -124,6 +129,7 @@ export class Browser {
     const profile = mkdtempSync(join(options.profiles, `${process.pid}-`));
     mkdirSync(join(profile, 'Guest Profile'));
     writeFileSync(join(profile, 'Guest Profile', 'Preferences'), JSON.stringify(PREFERENCES));
+    writeFileSync(join(profile, 'Local State'), JSON.stringify(LOCAL_STATE));
     const args = [
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
@@ -132,11 +138,11 @@ export class Browser {
       '--edge-skip-compat-layer-relaunch',
       // Keeps all it learns in memory.
       '--guest',
-      // The browser has nobody to talk to but this client; what its maker's services would ask for fails.
-      `--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE ${new URL(options.url).hostname}`,
-      // A proxy would resolve the names itself, and lead everywhere.
-      '--no-proxy-server',
-      // Direct connections to other computers need no name, and no content policy holds them back.
+      // The browser has nobody to talk to but this client. Whatever is meant for others, this computer's other ports
+      // included, goes to a proxy that can't be: nobody listens on port 0.
+      '--proxy-server=127.0.0.1:0',
+      `--proxy-bypass-list=${['<-loopback>', ...options.reaches.map(({ host }) => host)].join(';')}`,
+      // Direct connections to other computers take no proxy, and no content policy holds them back.
       '--webrtc-ip-handling-policy=disable_non_proxied_udp',
       '--lang=zh-CN',
       '--no-first-run',

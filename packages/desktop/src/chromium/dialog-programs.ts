@@ -36,7 +36,9 @@ async function runDialog(
     process.once('exit', close);
     if (owner !== null) keepAbove(owner, pid, process.env).catch(() => undefined);
   };
-  const end = await runProgram(program, args, { cwd: startFolder(), onStart, signal });
+  // The variable names the window that a dialog belongs to: in a terminal, the terminal's own.
+  const env = { ...process.env, WINDOWID: owner === null ? undefined : String(owner) };
+  const end = await runProgram(program, args, { cwd: startFolder(), env, onStart, signal });
   process.off('exit', close);
   return end;
 }
@@ -54,9 +56,8 @@ export function askZenity(
 }
 
 async function askZenityFile(run: Run, { kind, title, path, filters = [] }: FileQuestion) {
-  const args = ['--file-selection'];
+  const args = ['--file-selection', `--title=${title}`];
   if (kind === 'save') args.push('--save');
-  if (title) args.push(`--title=${title}`);
   if (path) args.push(`--filename=${path}`);
   for (const filter of filters) args.push(`--file-filter=${filter.name} | ${patterns(filter, ' ')}`);
   return pathIn((await run(args)).output);
@@ -91,12 +92,13 @@ export async function askKdialog(
   owner: number | null,
 ): Promise<DialogAnswer> {
   const args = [
+    '--title',
+    title,
     kind === 'save' ? '--getsavefilename' : '--getopenfilename',
     resolve(startFolder(), path ?? ''),
   ];
   if (filters.length > 0)
     args.push(filters.map((filter) => `${patterns(filter, ' ')}|${filter.name}`).join('\n'));
-  if (title) args.push('--title', title);
   return pathIn((await runDialog(kdialog, args, owner)).output);
 }
 
@@ -106,7 +108,7 @@ Add-Type -AssemblyName System.Windows.Forms
 $question = $env:CORVEL_QUESTION | ConvertFrom-Json
 $dialog = New-Object ('Windows.Forms.' + $(if ($question.kind -eq 'save') { 'SaveFileDialog' } else { 'OpenFileDialog' }))
 if ($question.kind -eq 'save') { $dialog.OverwritePrompt = $false }
-if ($question.title) { $dialog.Title = $question.title }
+$dialog.Title = $question.title
 if ($question.path) {
   $folder = [IO.Path]::GetDirectoryName($question.path)
   if ($folder) { $dialog.InitialDirectory = $folder }

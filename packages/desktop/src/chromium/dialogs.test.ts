@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { toWindows } from '@corvel/windows-files';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createDialogs } from './dialogs';
 
 let folder: string;
@@ -54,7 +54,7 @@ it.skipIf(process.platform === 'win32')('proposes a name that can be, in the fol
   expect(await saveFile({ defaultPath: `${toWindows(folder)}\\a<b>?.pdf` })).toBe(
     toWindows(`${folder}/报告.pdf`),
   );
-  expect(asked()).toMatchObject({ kind: 'save', path: `${folder}/a_b__.pdf` });
+  expect(asked()).toMatchObject({ kind: 'save', title: '请选择保存位置', path: `${folder}/a_b__.pdf` });
   const long = `${'报'.repeat(86)}.pdf`;
   await saveFile({ defaultPath: `${toWindows(folder)}\\${long}` });
   expect(asked().path).toBe(`${folder}/${long}`);
@@ -66,5 +66,18 @@ it.skipIf(process.platform === 'win32')('proposes a name that can be, in the fol
   expect(asked().path).toBe('notes');
   mkdirSync(join(folder, 'inner'));
   await openFile({ defaultPath: `${toWindows(folder)}\\inner` });
-  expect(asked()).toMatchObject({ kind: 'open', path: `${folder}/inner/` });
+  expect(asked()).toMatchObject({ kind: 'open', title: '选择文件', path: `${folder}/inner/` });
+});
+
+it.skipIf(process.platform === 'win32').each([
+  [7, '/window 7'],
+  [null, '/window '],
+])('puts a dialog above the client’s window %j, not above the terminal’s', async (window, answer) => {
+  const program = join(folder, 'zenity');
+  writeFileSync(program, '#!/bin/sh\nprintf "/window $WINDOWID"\n');
+  chmodSync(program, 0o700);
+  vi.stubEnv('WINDOWID', '99');
+  const owner = { window: () => window, askInWindow: () => Promise.reject(new Error('passed over')) };
+  expect(await createDialogs({ PATH: folder }, owner).openFile({})).toBe(toWindows(answer));
+  vi.unstubAllEnvs();
 });

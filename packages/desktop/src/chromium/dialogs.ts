@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { lookup } from '@corvel/i18n';
 import { bareFileName, toNative, toWindows, windowsPath } from '@corvel/windows-files';
 import type { DesktopDialogs, FileFilter, MessageBox } from '..';
 import { askKdialog, askPowerShell, askZenity } from './dialog-programs';
@@ -14,7 +15,7 @@ export type MessageQuestion = { kind: 'message'; style: MessageBox['kind'] } & O
 
 export interface FileQuestion {
   kind: 'open' | 'save';
-  title?: string;
+  title: string;
   /** A whole path or a bare name; a start folder ends with a separator. */
   path?: string;
   filters?: readonly FileFilter[];
@@ -38,12 +39,14 @@ export interface DialogOwner {
   askInWindow: Ask<DialogQuestion>;
 }
 
+const FILE_TITLES = { open: 'vault.create.pick', save: 'cloud.retrieve.checking' } as const;
+
 export function createDialogs(env: NodeJS.ProcessEnv, owner: DialogOwner): DesktopDialogs {
   const askMessage = messageProgram(env, owner.window) ?? owner.askInWindow;
   const askFile = fileProgram(env, owner) ?? owner.askInWindow;
   const pick = async (kind: FileQuestion['kind'], { defaultPath, title, filters }: PickerOptions) => {
     const path = defaultPath === undefined ? undefined : nativeProposal(defaultPath);
-    const answer = await askFile({ kind, title, path, filters });
+    const answer = await askFile({ kind, title: title ?? lookup(FILE_TITLES[kind]), path, filters });
     return answer.path ? toWindows(answer.path) : null;
   };
   return {

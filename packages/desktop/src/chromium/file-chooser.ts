@@ -49,7 +49,10 @@ async function placesOf(documents: string): Promise<Place[]> {
 }
 
 /** What the chooser shows first: the proposed folder, or the nearest one above it that is there. */
-export async function openChooser({ kind, path = '' }: FileQuestion, documents: string): Promise<FileChoice> {
+export async function openChooser(
+  { kind, path = '' }: Pick<FileQuestion, 'kind' | 'path'>,
+  documents: string,
+): Promise<FileChoice> {
   const name = /[/\\]$/.test(path) ? '' : basename(path);
   return {
     label: lookup('cloud.rename.file-name'),

@@ -48,7 +48,8 @@ export function createShell(env: NodeJS.ProcessEnv, copy: (text: string) => Prom
   return {
     openExternal: async (url) => {
       // Anything else could start a program.
-      if (/^https?:\/\//.test(url)) await open(url, env);
+      if (!/^https?:\/\//.test(url)) return false;
+      return (await open(url, env)).code === 0;
     },
     openPath: async (path) => {
       let native: string;

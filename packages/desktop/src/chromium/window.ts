@@ -308,6 +308,7 @@ export class ChromiumWindow implements DesktopWindow {
     const { width, height, middle } = this.options;
     const browser = Browser.start({
       url: this.page + this.fragment,
+      reaches: [new URL(this.page), new URL(this.server.origin)],
       width,
       height,
       middle,

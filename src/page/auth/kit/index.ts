@@ -4,7 +4,7 @@ export { AuthResultCard, type AuthResultCardProps, TwoLineTitle } from './auth-r
 export { Checkbox, type CheckboxProps } from './checkbox';
 export * from './icons';
 export * from './input-patterns';
-export { openSiteLinkQuietly } from './open-site-link';
 export { PasswordField, type PasswordFieldProps } from './password-field';
 export { registerErrorKey } from './register-error-key';
 export { Stepper, type StepperProps, type StepperStep } from './stepper';
+export { useSiteLink } from './use-site-link';

@@ -1,6 +1,6 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { SiteLinkKey } from '#shared/site-links';
-import { openSiteLinkQuietly } from '../../auth/kit';
+import { useSiteLink } from '../../auth/kit';
 import { Button } from '../../kit';
 import { Fact, Facts, SettingRow, SettingsCard, SettingsItem, SettingsSection } from '../parts/layout';
 import { noVersionText, useAppVersion } from './use-app-version';
@@ -40,15 +40,11 @@ export function LegalSettings() {
 }
 
 export function SiteLinkSection({ titleKey, link }: { titleKey?: TextKey; link: SiteLinkKey }) {
+  const openSiteLink = useSiteLink();
   const row = (
     <SettingRow
       action={
-        <Button
-          size="sm"
-          variant="outline"
-          onClick={() => openSiteLinkQuietly(link)}
-          data-testid={`site-${link}`}
-        >
+        <Button size="sm" variant="outline" onClick={() => openSiteLink(link)} data-testid={`site-${link}`}>
           {lookup('settings.info.site.open')}
         </Button>
       }

@@ -87,7 +87,3 @@ export function runSelfCheck(facts: SelfCheckFacts): SelfCheckOutcome {
     conversation: areaResult(facts.conversation),
   };
 }
-
-export function osOf(userAgent: string): string {
-  return `Windows ${/Windows NT (\d+\.\d+)/.exec(userAgent)?.[1] ?? '0'}`;
-}

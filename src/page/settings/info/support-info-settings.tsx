@@ -4,9 +4,10 @@ import type { SupportExportResult, SupportInfo } from '#shared/support';
 import { Alert, Button } from '../../kit';
 import { formatLocalTime } from '../../lib/format-date';
 import { reveal } from '../../lib/reveal';
+import { useAnswer } from '../../lib/use-answer';
 import { Actions, Fact, Facts, SettingsCard } from '../parts/layout';
 import './info.css';
-import { osOf, type SelfCheckOutcome } from './self-check';
+import type { SelfCheckOutcome } from './self-check';
 import { SelfCheckResults, useSelfCheck } from './self-check-settings';
 import { useAppVersion } from './use-app-version';
 
@@ -23,17 +24,19 @@ const RESULT_KEYS: Readonly<Record<Result, TextKey>> = {
 /** The file holds exactly what the preview shows. */
 export function SupportInfoSettings() {
   const version = useAppVersion();
+  const os = useAnswer('shown', cvlClient.app.getSystem);
   const check = useSelfCheck(version);
   const [preview, setPreview] = useState<Preview | null>(null);
   const [result, setResult] = useState<Result | null>(null);
   const [busy, setBusy] = useState(false);
 
   function buildPreview() {
-    setResult(version.kind === 'known' ? null : 'failed');
-    if (version.kind !== 'known') return;
+    const isKnown = version.kind === 'known' && os !== null && os !== 'failed';
+    setResult(isKnown ? null : 'failed');
+    if (!isKnown) return;
     setPreview({
       appVersion: version.text,
-      os: osOf(navigator.userAgent),
+      os,
       generatedAt: new Date().toISOString(),
       checks: check(),
     });
