@@ -211,7 +211,10 @@ it.each([
 });
 
 it.each([
-  ['an earlier version wrote', () => writeFileSync(log(), readFileSync(log(), 'utf8').replaceAll(/^ /gm, ''))],
+  [
+    'an earlier version wrote',
+    () => writeFileSync(log(), readFileSync(log(), 'utf8').replaceAll(/^ /gm, '')),
+  ],
   ['was written anew', () => openNotes().store.close()],
 ])('drops nothing that follows zeros in a log that %s', (_case, prepare) => {
   const { store, notes } = openNotes();
