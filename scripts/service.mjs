@@ -58,7 +58,7 @@ function start(program, port, env) {
     service.leftPort = code === PORT_TAKEN;
     if (!service.lastWords.includes('[service]')) {
       const how = signal ? `was ended by ${signal}` : 'ended by an error of its own';
-      service.lastWords = `[service] ${how} while it started. Start the client again; if that doesn't help, report this.\n${service.lastWords}`;
+      service.lastWords = `[service] ${how} while it started. Quit this client and start it again; if that doesn't help, report this.\n${service.lastWords}`;
     }
     service.hasEnded = true;
   });
