@@ -7,7 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 const PAUSE_MS = 100;
 /** A service with the data of years is silent while it starts; another program on its port may be for ever. */
 const SILENCE_MS = 1_000;
-const LONGEST_SILENCE_MS = 15_000;
+const LONGEST_SILENCE_MS = 60_000;
 /** Exit code of a service that found its port taken. */
 const PORT_TAKEN = 2;
 
@@ -58,7 +58,7 @@ function start(program, port, env) {
     service.leftPort = code === PORT_TAKEN;
     if (!service.lastWords.includes('[service]')) {
       const how = signal ? `was ended by ${signal}` : 'ended by an error of its own';
-      service.lastWords = `[service] ${how} while it started. Start the client again; if that doesn't help, report this.\n${service.lastWords}`;
+      service.lastWords = `[service] ${how} while it started. Quit this client and start it again; if that doesn't help, report this.\n${service.lastWords}`;
     }
     service.hasEnded = true;
   });

@@ -11,7 +11,8 @@ export interface Start {
   instance: string | undefined;
 }
 
-const THEN = 'Then start the client again.';
+/** One that runs would only show its window again, and never find the service. */
+const THEN = 'Then quit this client and start it again.';
 
 export function whyNotStarted(error: unknown, start: Start): string {
   const { port, folder } = start;
@@ -24,7 +25,7 @@ export function whyNotStarted(error: unknown, start: Start): string {
   }
   if (syscall === 'listen') {
     const reason = code === 'EADDRINUSE' ? 'is used by another program' : "isn't open to programs of yours";
-    return `Port ${port} ${reason}. Start the client with another port and the same data:\n\n${otherPort(start)}\n`;
+    return `Port ${port} ${reason}. Quit this client, and start it with another port and the same data:\n\n${otherPort(start)}\n`;
   }
   switch (code) {
     case 'ENOSPC':
@@ -42,7 +43,7 @@ export function whyNotStarted(error: unknown, start: Start): string {
   if (code === 'EIO' || error instanceof SyntaxError) {
     return `The service's data in ${folder} is damaged. Keep that folder, and put its latest backup in its place. ${THEN}`;
   }
-  return `An error of its own keeps the service from starting. Start the client again; if that doesn't help, report this:\n${stack}`;
+  return `An error of its own keeps the service from starting. Quit this client and start it again; if that doesn't help, report this:\n${stack}`;
 }
 
 /** Without the folder, the other port would have data of its own: no account, and no keys of the card's. */

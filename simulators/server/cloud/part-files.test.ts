@@ -2,14 +2,21 @@ import { randomBytes } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PART_SIZE, PartFiles } from './part-files';
 
 const SIZE = PART_SIZE + 5000;
 
+const disk = vi.hoisted(() => ({ freeBytes: Infinity }));
+vi.mock('node:fs/promises', async (original) => ({
+  ...(await original<typeof import('node:fs/promises')>()),
+  statfs: async () => ({ bavail: disk.freeBytes, bsize: 1 }),
+}));
+
 let folder: string;
 let parts: PartFiles;
 beforeEach(() => {
+  disk.freeBytes = Infinity;
   folder = mkdtempSync(join(tmpdir(), 'parts-'));
   parts = new PartFiles({ folder, flushed: async () => undefined });
 });
@@ -33,4 +40,10 @@ it.each([
   await parts.keep('upload', 2, second);
   expect(parts.received('upload', SIZE)).toEqual([1, 2]);
   expect(object.equals(parts.read('upload', 0, SIZE))).toBe(true);
+});
+
+it('leaves room on the disk for the records, without which no file could be deleted', async () => {
+  disk.freeBytes = 2 * PART_SIZE;
+  await expect(parts.keep('upload', 1, randomBytes(PART_SIZE))).rejects.toMatchObject({ code: 'ENOSPC' });
+  expect(parts.received('upload', PART_SIZE)).toEqual([]);
 });

@@ -92,7 +92,10 @@ export class Attachments {
   }
 
   private read(attachmentId: string, index: number) {
-    return readFile(this.pathOf(attachmentId, index)).catch(() => null);
+    return readFile(this.pathOf(attachmentId, index)).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') return null;
+      throw error;
+    });
   }
 }
 

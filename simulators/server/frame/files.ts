@@ -1,5 +1,5 @@
 import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs';
-import { type FileHandle, open, rename, rm } from 'node:fs/promises';
+import { type FileHandle, open, rename, rm, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { onceFree } from '@corvel/windows-files';
 
@@ -44,6 +44,9 @@ export function flushFolder(folder: string): void {
   }
 }
 
+/** Large contents leave it to the store: on a disk that they have filled, nobody could delete one of them. */
+const STORE_ROOM_BYTES = 8 * 2 ** 20;
+
 const writers = new Map<string, Promise<void>>();
 
 /**
@@ -64,6 +67,10 @@ export function writeWhole(path: string, bytes: Uint8Array): Promise<void> {
 async function write(path: string, bytes: Uint8Array): Promise<void> {
   const [folder, temporary] = [dirname(path), `${path}.tmp`];
   makeFolder(folder);
+  const { bavail, bsize } = await statfs(folder);
+  if (bavail * bsize < bytes.length + STORE_ROOM_BYTES) {
+    throw Object.assign(new Error('the disk is full'), { code: 'ENOSPC' });
+  }
   try {
     await closeFlushed(await open(temporary, 'w'), (file) => file.writeFile(bytes));
     await onceFree(() => rename(temporary, path));

@@ -4,8 +4,8 @@ import { flushSync, isLost, unlessLost } from './files';
 
 const BUFFER_BYTES = 2 ** 18;
 const NEW_LINE = 10;
-/** Begins a line that was written when all before it was on the disk. */
-const MARK = ' ';
+/** Begins a line that nobody reads unless all before it was on the disk. Logs of earlier versions have none. */
+export const MARK = ' ';
 
 const flushFile = promisify(fdatasync);
 
@@ -134,16 +134,20 @@ export class RecordLog {
 /** Gives the length of what counts. */
 function readLines(file: number, take: (value: unknown, line: Line) => void): number {
   let length = 0;
+  let hasMarks = false;
   let spoiledAt: number | null = null;
   for (const line of linesOf(file)) {
     const value = jsonOf(line);
+    const isMarked = line.bytes[0] === MARK.charCodeAt(0);
     if (value !== undefined && spoiledAt === null) {
       take(value, line);
       length = line.at + line.bytes.length;
+      hasMarks ||= isMarked;
       continue;
     }
-    // What a power cut takes reads as zeros. A later line can have been spared, but none that vouches for this one.
-    const isDamage = value === undefined ? !line.bytes.includes(0) : line.bytes.toString()[0] === MARK;
+    // What a power cut takes reads as zeros. A later line can have been spared, but none that vouches for this one, and
+    // where none has a mark, it may be one that counts.
+    const isDamage = value === undefined ? !line.bytes.includes(0) : isMarked || !hasMarks;
     spoiledAt ??= line.at;
     if (isDamage) throw new SyntaxError(`the log is damaged at byte ${spoiledAt}`);
   }

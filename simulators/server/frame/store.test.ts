@@ -209,3 +209,23 @@ it.each([
   expect(openNotes).toThrow(/damaged at byte \d+/);
   expect(readFileSync(log()).equals(damaged)).toBe(true);
 });
+
+it.each([
+  [
+    'an earlier version wrote',
+    () => writeFileSync(log(), readFileSync(log(), 'utf8').replaceAll(/^ /gm, '')),
+  ],
+  ['was written anew', () => openNotes().store.close()],
+])('drops nothing that follows zeros in a log that %s', (_case, prepare) => {
+  const { store, notes } = openNotes();
+  for (let n = 0; n < 900; n++) notes.put(`${n % 3}`, { owner: 'li', text: '.'.repeat(1024) });
+  store.close();
+  const before = statSync(log()).size;
+  prepare();
+  expect(statSync(log()).size).toBeLessThan(before);
+  const [first, second, ...others] = readFileSync(log(), 'utf8').split('\n');
+  const damaged = [first, '\0'.repeat(second!.length), ...others].join('\n');
+  writeFileSync(log(), damaged);
+  expect(openNotes).toThrow('damaged');
+  expect(readFileSync(log(), 'utf8')).toBe(damaged);
+});

@@ -2,7 +2,7 @@ import { closeSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path';
 import { onceFreeSync } from '@corvel/windows-files';
 import { flushFolder, flushSync, makeFolder } from './files';
-import { type Line, type Place, RecordLog } from './record-log';
+import { type Line, MARK, type Place, RecordLog } from './record-log';
 
 /** A record written anew, or without its third part a record taken away. */
 type Change = [collection: string, id: string, record?: object];
@@ -152,7 +152,7 @@ export class Store {
       let block = '';
       for (const [name, collection] of this.collections) {
         for (const [id, record] of collection.entries()) {
-          block += `${JSON.stringify([[name, id, record]])}\n`;
+          block += `${MARK}${JSON.stringify([[name, id, record]])}\n`;
           if (block.length < BLOCK_LENGTH) continue;
           writeFileSync(file, block);
           block = '';
