@@ -64,7 +64,7 @@ export function cardLevers(folder: string): CardLevers {
     pull: () => pullAt(placeOfMain),
     swap: () =>
       desk.change((state) => {
-        putMain(state, state.inserted[placeOfMain(state)]?.card === 'other' ? 'own' : 'other');
+        putMain(state, mainCard(state) === 'other' ? 'own' : 'other');
       }),
     addSecond: () =>
       desk.change((state) => {

@@ -223,6 +223,7 @@ it('comes back as the one that was pulled last, and at first as the own', () => 
   };
   expect([card.pull, card.insert, card.insert].map(serialAfter)).toEqual([[], [other], [other]]);
   expect([card.swap, card.pull, card.insert].map(serialAfter)).toEqual([[own], [], [own]]);
+  expect([card.swap, card.pull, card.swap].map(serialAfter)).toEqual([[other], [], [own]]);
   // As it was stored by a version that didn't keep which.
   card.pull();
   desk.change((state) => {

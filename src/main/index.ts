@@ -111,6 +111,8 @@ function compose(): void {
   // The vault
   const vault = createVault(context, { card, keyrings, space, tasks: tasks.service });
 
+  const predecessors = (cardSn: string) => recovery.client.predecessors(cardSn);
+
   // The cloud space
   const cloud = createCloud(context, {
     session,
@@ -118,7 +120,7 @@ function compose(): void {
     space,
     tasks: tasks.service,
     assets: vault.assets,
-    predecessors: (cardSn) => recovery.client.predecessors(cardSn),
+    predecessors,
   });
 
   // Conversations
@@ -129,6 +131,7 @@ function compose(): void {
     space,
     tasks: tasks.service,
     assets: vault.assets,
+    predecessors,
   });
 
   // The jobs follow card access after the areas whose work they do

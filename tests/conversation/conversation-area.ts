@@ -29,6 +29,8 @@ export function composeConversations(world: AreaWorld) {
     /** Where the encrypted drive stands. */
     drive: null as SpaceLocation,
     closedDrive: null as string | null,
+    /** Serials of the cards that this one replaced. */
+    replaced: [] as string[],
     isDiskFull: false,
     /** The sizes of the conversation area's files, as they were written. */
     written: [] as number[],
@@ -64,6 +66,7 @@ export function composeConversations(world: AreaWorld) {
         ownCardId: async (serial) => world.cardIdOf(serial),
         signInCard: (serial, data) => card.signInCard(serial, data),
       }),
+      predecessors: async () => ({ ok: true, value: levers.replaced }),
       network: { probeMs: 20, maxWaitMs: 1000 },
       encryptCheckpointBytes: MIB,
       pushTimes: { pingMs: 1500, reconnectBaseMs: 100 },

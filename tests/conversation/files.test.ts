@@ -107,6 +107,21 @@ describe('sending', () => {
     expect((await wu.lastFile(id)).equals(bytes)).toBe(true);
   });
 
+  it('leaves no sealed copy once its card has been replaced', async () => {
+    li.onProgress('uploading', MIB, pressing(li, 'pause'));
+    await li.sendFile(id, li.newFile(SIZE).path);
+    li.lock();
+    li.run.become({ serial: 'another' });
+    expect(li.temporaries()).toHaveLength(1);
+    li.lock();
+    li.run.levers.replaced = [li.serial()];
+    li.run.become({ serial: 'replacement' });
+    await eventually(() => expect(li.temporaries()).toEqual([]));
+    li.lock();
+    await li.unlock();
+    expect(await li.press('cancel')).toBe('cancelled');
+  });
+
   it('tells its progress to whoever asks, without raising the revision', async () => {
     const seen: unknown[] = [];
     const { host } = li.run.conversations;

@@ -241,6 +241,12 @@ it.each<[string, (path: string) => void]>([
   expect([[...library.catalog.assets.values()], shelf.workFiles()]).toEqual([[asset], []]);
 });
 
+it('tells of a full disk also when only the snapshot has no room, and leaves nothing', async () => {
+  vi.spyOn(windowsFiles, 'replaceFile').mockRejectedValueOnce(ioError('ENOSPC'));
+  expect(await told(importFile(library, shelf.request('a.txt', 'new')))).toBe('disk-full');
+  expect([library.catalog.assets.size, shelf.workFiles(), contentFiles()]).toEqual([0, [], []]);
+});
+
 describe('a replacement', () => {
   it('changes the content and nothing else, and the old content opens as no other version', async () => {
     const before = await shelf.add('photo.jpeg', 'old');

@@ -148,6 +148,7 @@ it('draws a page that is longer than a canvas can be', async () => {
 });
 
 it('draws a photo of 200 million pixels, and nothing that would keep the window still', LONG, async () => {
+  const photo = scannedJpegOf(4000, 2);
   const pictures = {
     'unfolding.webp': [webpOf(16_384, 16_384), 'unsupported'],
     'widened.gif': [gifOf(16_384, 1), 'unsupported'],
@@ -158,6 +159,8 @@ it('draws a photo of 200 million pixels, and nothing that would keep the window 
     'photo.webp': [webpOf(10_000, 8000), 'image'],
     'phone.jpg': [scannedJpegOf(14_142, 2), 'image'],
     'cut.jpg': [scannedJpegOf(5000, 2).subarray(0, -20_000), 'image'],
+    // No reader gets past the second beginning.
+    'damaged.jpg': [Buffer.concat([photo.subarray(0, -2), photo]), 'image'],
     'small.gif': [gifOf(4, 2), 'image'],
   } as const;
   for (const [name, [bytes]] of Object.entries(pictures)) await importBytes(client, name, bytes);
@@ -227,7 +230,7 @@ it('files, replaces, exports, copies and deletes by keyboard', async () => {
 
   await press('vault-detail-delete');
   await press('vault-delete-confirm');
-  await page.getByText(lookup('assets.card.file-count', { count: 15 })).waitFor();
+  await page.getByText(lookup('assets.card.file-count', { count: 16 })).waitFor();
 });
 
 it('shows nothing of the vault once the card is pulled, on any page', { timeout: 240_000 }, async () => {

@@ -2,11 +2,11 @@ import type { CloudTaskStart } from '#shared/cloud';
 import { MIB } from '#shared/storage-sizes';
 import type { TaskCenter, TaskSubmission } from '../task/task-executor';
 import { NETWORK_TIMES, type NetworkTimes } from '../transfer/network-wait';
+import type { SealedCopies } from '../transfer/sealed-copies';
 import type { SpaceLocation } from '../user-files/import-source';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import type { CloudClient } from './cloud-client';
 import type { CurrentScope } from './cloud-scope';
-import type { SealedCopies } from './sealed-copies';
 
 export interface CloudTuning extends NetworkTimes {
   /** How long parts may make no progress before the server is probed. */

@@ -5,6 +5,7 @@ import type { DataArea } from '../recovery/data-area';
 import { NO_CARD_SIGNATURE, type ServerApiResult } from '../server-api/server-api-client';
 import type { ClientSpace, SpacePort } from '../space/client-space';
 import type { TaskCenter } from '../task/task-executor';
+import { SealedCopies } from '../transfer/sealed-copies';
 import type { Pickers } from '../user-files/pickers';
 import type { VaultAssetsPort } from '../vault/vault-assets-port';
 import { CLOUD_CLIENT_TIMES, CloudClient } from './cloud-client';
@@ -15,7 +16,6 @@ import { CLOUD_TUNING, type CloudJobDeps, type CloudTuning } from './job-deps';
 import { CloudPreviews } from './previews';
 import { retrieveExecutor } from './retrieve-job';
 import { saveToVaultExecutor } from './save-job';
-import { SealedCopies } from './sealed-copies';
 import { uploadExecutor } from './upload-job';
 import { CloudUploads } from './uploads';
 

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { windowsFiles } from '@corvel/windows-files';
 import type {
   FilePlace,
@@ -11,11 +11,12 @@ import type {
 import { cipherSizeOf } from '../gm/object-format';
 import { newToken } from '../new-token';
 import { failed } from '../results';
+import { copyName } from '../transfer/sealed-copies';
 import { locateTarget } from '../user-files/import-source';
 import type { Pickers } from '../user-files/pickers';
 import type { FileJobDeps, Jobs, ReasonTable } from './file-jobs';
 import type { ConvSaveFileIntent } from './save-file-job';
-import { isSameScope, type ScopeOf } from './scope';
+import { isSameScope, type RelationshipScope, type ScopeOf } from './scope';
 
 /** After these the job is ended; after any other it waits in the task center. */
 const FINAL_FOR_PATH: ReasonTable<FileSaveFailure> = {
@@ -69,7 +70,7 @@ export class FileSaves {
     if (isTaken) return failed('target-exists');
 
     const target = { kind: 'path', destPath, ...(place === 'in-space' && drive && { drive }) } as const;
-    const job = await this.run(name, { owner: scope.userId, conversationId, seq, target });
+    const job = await this.run(scope, name, { conversationId, seq, target });
     if (!job) return failed('not-ready');
     if (job.status === 'completed') return { state: 'saved' };
     if (job.status !== 'needs-action') return failed(job.status === 'unknown' ? 'network' : 'cancelled');
@@ -93,7 +94,7 @@ export class FileSaves {
 
     const opId = newToken('imp');
     const target = { kind: 'vault', name, folderId, opId } as const;
-    const job = await this.run(file.name, { owner: scope.userId, conversationId, seq, target });
+    const job = await this.run(scope, file.name, { conversationId, seq, target });
     if (!job) return { state: 'interrupted' };
     if (job.status === 'completed') {
       const check = await assets.checkImport(opId);
@@ -107,8 +108,13 @@ export class FileSaves {
   }
 
   /** The job's view once it has stopped; null when it was refused, or its list has gone. */
-  private async run(name: string, wish: Omit<ConvSaveFileIntent, 'tmpKey'>) {
-    const intent: ConvSaveFileIntent = { ...wish, tmpKey: `recv-task-${randomBytes(8).toString('hex')}.c` };
+  private async run(
+    { userId: owner, cardSerial }: RelationshipScope,
+    name: string,
+    wish: Omit<ConvSaveFileIntent, 'owner' | 'tmpKey'>,
+  ) {
+    const tmpKey = copyName('recv-task', cardSerial, randomUUID());
+    const intent: ConvSaveFileIntent = { owner, tmpKey, ...wish };
     const id = await this.deps.tasks.submit({ kind: 'conv-save-file', name, intent });
     return id && this.deps.tasks.wait(id);
   }

@@ -10,6 +10,7 @@ import {
 import { splitFileName } from '#shared/vault-names';
 import { newToken } from '../new-token';
 import { failed } from '../results';
+import { copyName } from '../transfer/sealed-copies';
 import { isSameFile } from '../user-files/import-source';
 import type { Pickers } from '../user-files/pickers';
 import { type FileJobDeps, inspectForSend, type Jobs, type ReasonTable } from './file-jobs';
@@ -92,6 +93,7 @@ export class FileSends {
       owner: scope.userId,
       conversationId,
       clientMessageId,
+      tmpKey: copyName('send', scope.cardSerial, clientMessageId),
       name,
       size,
       source,

@@ -39,6 +39,8 @@ export interface ConvSendFileIntent {
   conversationId: string;
   /** For the whole life of the job: by it the service stores the message once, and a check finds it. */
   clientMessageId: string;
+  /** The name of the sealed copy. Jobs of earlier versions have none. */
+  tmpKey?: string;
   name: string;
   size: number;
   source:
@@ -273,8 +275,8 @@ class FileSend {
   }
 }
 
-function cipherPathOf({ tmpDir }: FileJobDeps, { clientMessageId }: ConvSendFileIntent): string {
-  return windowsPath.join(tmpDir, `send-${clientMessageId}.c`);
+function cipherPathOf({ tmpDir }: FileJobDeps, { clientMessageId, tmpKey }: ConvSendFileIntent): string {
+  return windowsPath.join(tmpDir, tmpKey ?? `send-${clientMessageId}.c`);
 }
 
 /** Null until the upload has begun. */

@@ -7,8 +7,10 @@ import type { ClientContext } from '../context';
 import type { Keyrings } from '../gm/wiring';
 import { PushWsClient, type PushWsClientOptions } from '../push/push-ws-client';
 import type { DataArea } from '../recovery/data-area';
+import type { ServerApiResult } from '../server-api/server-api-client';
 import type { ClientSpace, SpacePort } from '../space/client-space';
 import type { TaskCenter } from '../task/task-executor';
+import { SealedCopies } from '../transfer/sealed-copies';
 import { makeRelationshipCardSigner, type RelationshipCardSignerDeps } from './card-signer';
 import { Contacts } from './contacts';
 import { ConversationHost } from './conversation-host';
@@ -46,6 +48,8 @@ export interface ConversationsDeps
   tasks: Omit<TaskCenter, 'view'>;
   /** In place of the disk, for the sealed files of the area. */
   areaFiles?: AreaFiles;
+  /** Serials of the cards that this one replaced. */
+  predecessors(cardSn: string): Promise<ServerApiResult<string[]>>;
   pushTimes?: Pick<PushWsClientOptions, 'pingMs' | 'reconnectBaseMs'>;
 }
 
@@ -106,8 +110,13 @@ export function createConversations(
 
   // Messages
   const client = new MessageClient(server);
+  const tmpDir = windowsPath.join(desktop.app.userDataDir, 'conversation-tmp');
   const keys = keyrings.ofVerifiedCard({
     scope: verifiedSerial,
+    onNew: () => {
+      const cardSn = verifiedSerial();
+      if (cardSn) void new SealedCopies(tmpDir, deps.predecessors).dropReplaced(cardSn);
+    },
     onDrop: () => messages.mailboxes.resetKeys(),
   });
   const messages: MessageService = new MessageService({
@@ -149,7 +158,7 @@ export function createConversations(
     verifiedSerial,
     spaceMount: () => space.spaceMount(),
     isOnClosedDrive: (path: string) => space.isOnClosedDrive(path),
-    tmpDir: windowsPath.join(desktop.app.userDataDir, 'conversation-tmp'),
+    tmpDir,
     readyScope: () => host.ready() && scope(),
   };
   const fileSends = new FileSends(files);

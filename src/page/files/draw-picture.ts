@@ -17,6 +17,8 @@ const MAX_PIXELS = 100_000_000;
 const MAX_MOVING_PIXELS = 10_000_000;
 /** A JPEG may go over its pixels as often as it likes; honest ones do so a dozen times. Nothing stops the reading. */
 const MAX_SCANNED_PIXELS = 5_000_000_000;
+/** Of a damaged one, for which the window waits: a phone's photo, in any kind of JPEG. */
+const MAX_DAMAGED_SCANNED_PIXELS = 150_000_000;
 /** The largest honest photo takes a slow computer half of it. */
 const PATIENCE_MS = 20_000;
 /** The preview's room, on a screen with two and a half pixels for one. */
@@ -40,8 +42,10 @@ export async function drawPicture(
   const pixels = size.width * size.height;
   const isJpeg = type === 'image/jpeg';
   if (pixels > (isJpeg ? MAX_JPEG_PIXELS : MAX_PIXELS)) return 'too-complex';
-  if (isJpeg && pixels * scansIn(bytes) > MAX_SCANNED_PIXELS) return 'too-complex';
-  const fromFile = pixels > MAX_MOVING_PIXELS ? 'too-complex' : 'file';
+  const scanned = isJpeg ? pixels * scansIn(bytes) : 0;
+  if (scanned > MAX_SCANNED_PIXELS) return 'too-complex';
+  const holdsUp = isJpeg ? scanned > MAX_DAMAGED_SCANNED_PIXELS : pixels > MAX_MOVING_PIXELS;
+  const fromFile = holdsUp ? 'too-complex' : 'file';
   if (!type || (!isJpeg && (await isMoving(type, bytes)))) return fromFile;
   signal?.throwIfAborted();
   return (await drawAside({ bytes, type, size, room: ROOM }, signal)) ?? fromFile;

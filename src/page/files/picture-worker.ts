@@ -40,7 +40,8 @@ async function draw({ bytes, type, size, room }: PictureOrder): Promise<ImageBit
     Math.max(1, Math.round(width * scale)),
     Math.max(1, Math.round(height * scale)),
   );
-  const context = canvas.getContext('2d')!;
+  // Kept out of the graphics card's memory, which is lost when its driver starts anew.
+  const context = canvas.getContext('2d', { willReadFrequently: true })!;
   context.imageSmoothingQuality = 'high';
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
   image.close();

@@ -11,7 +11,8 @@ export interface PictureProps {
 export function Picture({ of, onError }: PictureProps) {
   const draw = useCallback(
     (canvas: HTMLCanvasElement | null) => {
-      if (typeof of !== 'string') canvas?.getContext('2d')?.drawImage(of, 0, 0);
+      // As the picture itself, it outlives a graphics driver that starts anew.
+      if (typeof of !== 'string') canvas?.getContext('2d', { willReadFrequently: true })?.drawImage(of, 0, 0);
     },
     [of],
   );

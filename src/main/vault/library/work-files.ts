@@ -173,10 +173,8 @@ export async function commitContent(
   const { assetId } = asset;
   const contentVersion = asset.content.version;
   const place = contentFile(library.layout, assetId, contentVersion);
-  let isPlaced = false;
   try {
     await library.files.place(path, assetId, contentVersion);
-    isPlaced = true;
     const change = { table: 'assets', id: assetId, record: asset } as const;
     return { ok: true, isDurable: await library.commit(change, { op, assetId, contentVersion }) };
   } catch (error) {
@@ -188,6 +186,6 @@ export async function commitContent(
       await dropWorkFile(path);
       await dropWorkFile(place);
     }
-    return refuse(!isPlaced && errorCode(error) === 'ENOSPC' ? 'disk-full' : 'io-failed');
+    return refuse(errorCode(error) === 'ENOSPC' ? 'disk-full' : 'io-failed');
   }
 }

@@ -2,8 +2,14 @@ import { log } from '@corvel/log';
 import { windowsFiles, windowsPath } from '@corvel/windows-files';
 import { deriveCardScopeId } from '../card-scope';
 import type { ServerApiResult } from '../server-api/server-api-client';
-import { dropTemporary } from '../transfer/outcomes';
 import { ifExists } from '../user-files/file-errors';
+import { dropTemporary } from '../user-files/temporaries';
+
+export type CopyKind = 'cloud-up' | 'cloud-down' | 'cloud-asset' | 'send' | 'recv-task';
+
+export function copyName(kind: CopyKind, cardSn: string, id: string): string {
+  return `${kind}-${deriveCardScopeId(cardSn)}-${id}.c`;
+}
 
 /** The ciphertexts on their way to and from the server, under names that tell for whose card they were made. */
 export class SealedCopies {
@@ -13,8 +19,8 @@ export class SealedCopies {
     private readonly predecessors: (cardSn: string) => Promise<ServerApiResult<string[]>>,
   ) {}
 
-  pathOf(kind: 'cloud-up' | 'cloud-down' | 'cloud-asset', cardSn: string, id: string): string {
-    return windowsPath.join(this.folder, `${kind}-${deriveCardScopeId(cardSn)}-${id}.c`);
+  pathOf(kind: CopyKind, cardSn: string, id: string): string {
+    return windowsPath.join(this.folder, copyName(kind, cardSn, id));
   }
 
   /** Deletes those of the cards that this one replaced: only they could read the jobs that needed them. Never fails. */
@@ -30,7 +36,7 @@ export class SealedCopies {
           await dropTemporary(windowsPath.join(this.folder, name));
       }
     } catch (error) {
-      log.warn('[cloud] the copies of replaced cards stay for now', error);
+      log.warn('[transfer] the copies of replaced cards stay for now', error);
     }
   }
 }
