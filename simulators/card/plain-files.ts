@@ -74,12 +74,13 @@ function statsOf(folder: string, path: BytePath): fs.Stats | undefined {
 
 const FOLDER = 'folder';
 
-/** Differs as soon as somebody has changed the file. */
-export function markOf(stats: fs.Stats): string {
+/**
+ * Differs as soon as somebody has changed the file. Each name that goes changes what the others tell of the file: one of
+ * several has 0 for that time.
+ */
+export function markOf(stats: fs.Stats, isOneOfSeveral = stats.nlink > 1): string {
   if (stats.isDirectory()) return FOLDER;
-  // Each name that goes changes what the others tell of the file.
-  const changedMs = stats.nlink > 1 ? 0 : stats.ctimeMs;
-  return [stats.mode, stats.mtimeMs, changedMs, stats.size].join(' ');
+  return [stats.mode, stats.mtimeMs, isOneOfSeveral ? 0 : stats.ctimeMs, stats.size].join(' ');
 }
 
 /** Windows refuses to rename a file that a program has open, even to its own name: then this fails. */
@@ -209,9 +210,11 @@ export async function clearAway(folder: string): Promise<string | null> {
 function isUnchanged(folder: string, path: BytePath, mark: string): boolean {
   const stats = statsOf(folder, path);
   if (!stats) return false;
+  const [, , changedMs, size = 0] = mark.split(' ').map(Number);
   // After a power cut a file can come back that hadn't all its bytes on the disk yet.
-  const size = Math.max(stats.size, Number(mark.split(' ').at(-1)));
-  return markOf(Object.assign(stats, { size })) === mark;
+  stats.size = Math.max(stats.size, size);
+  // The others may have gone already.
+  return markOf(stats, changedMs === 0) === mark;
 }
 
 /** Moves the folder, whole, to where nothing clears it away. Null if it couldn't be moved. */

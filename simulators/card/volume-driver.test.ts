@@ -145,6 +145,18 @@ it('keeps a file twice that a program still changes when all is packed', async (
   expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'a', b: 'b' }]);
 });
 
+it('leaves none of several names of a file readable', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  fs.mkdirSync(inDrive('a'));
+  const names = Array.from({ length: 40 }, (_, number) => `${number}`);
+  for (const name of names) fs.writeFileSync(inDrive(name), name);
+  for (const name of names) fs.linkSync(inDrive(name), inDrive(`a/${name}`));
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  expect([said.mock.calls, fs.existsSync(join(folder, 'aside'))]).toEqual([[], false]);
+  await mount();
+  expect(Object.keys(textsIn(inDrive('')))).toHaveLength(80);
+});
+
 itElsewhere('gives back links, marks, times of folders, and names that are no text', async () => {
   const root = inDrive('.');
   // As an old archive from a Chinese computer unpacks them.
