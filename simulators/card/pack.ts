@@ -51,7 +51,7 @@ export const draftOf = (file: string) => `${file}.new`;
 
 /**
  * Puts the folder into the space file, and notes beside the folder what of it rests there. Without room ("ENOSPC") it
- * writes nothing. "EAGAIN" says that a file became a folder meanwhile, or a folder a file.
+ * writes nothing. "EAGAIN" says that a file became a folder meanwhile, say, or a folder a link.
  */
 export async function pack(closing: Closing): Promise<void> {
   const { folder, file, fileBytes, keepsOld } = closing;
@@ -177,27 +177,27 @@ class Packer {
       else if (stats.isSymbolicLink()) this.addLink(path);
       if (before.get(path) === mark) continue;
       isSame = false;
-      if (stats.isDirectory()) this.addFolder(path);
-      else if (stats.isFile()) this.addFile(path, stats);
+      const kind = kindOf(stats);
+      // One can't be put back beside the other.
+      if ((this.added.get(path) ?? kind) !== kind) throw failure('EAGAIN');
+      if (kind === 'folder') this.addFolder(path);
+      else if (kind === 'file') this.addFile(path, stats);
     }
     return isSame && this.found.size === before.size;
   }
 
   private addLink(path: BytePath): void {
+    this.unreadable.delete(path);
     const link = this.tryTo(path, () => linkAt(this.folder, path));
     if (link) this.links.push(link);
   }
 
   private addFolder(path: BytePath): void {
-    const was = this.added.get(path);
-    // One can't be put back beside the other.
-    if (was === 'file') throw failure('EAGAIN');
-    if (!was) this.writer.add({ kind: 'folder', path });
+    if (!this.added.has(path)) this.writer.add({ kind: 'folder', path });
     this.added.set(path, 'folder');
   }
 
   private addFile(path: BytePath, { ctimeMs }: fs.Stats): void {
-    if (this.added.get(path) === 'folder') throw failure('EAGAIN');
     // What is written after this has other times.
     if (Math.abs(Date.now() - ctimeMs) < CLOCK_STEP_MS) pause(CLOCK_STEP_MS);
     this.unreadable.delete(path);
@@ -240,6 +240,8 @@ class Packer {
     }
   }
 }
+
+const kindOf = (stats: fs.Stats) => (stats.isDirectory() ? 'folder' : stats.isFile() ? 'file' : 'other');
 
 /** A link that names the folder by its whole path follows it to the next one. */
 function linkAt(folder: string, path: BytePath): Link {

@@ -145,6 +145,24 @@ it('keeps a file twice that a program still changes when all is packed', async (
   expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'a', b: 'b' }]);
 });
 
+itElsewhere('keeps a link that takes the place of a file or a folder just then', async () => {
+  fs.mkdirSync(inDrive('folder'));
+  for (const name of ['file', 'folder/a', 'kept']) fs.writeFileSync(inDrive(name), name);
+  const root = inDrive('.');
+  calls.before = (call, path) => {
+    if (call !== 'rmSync' || !path.endsWith('M.json')) return;
+    calls.before = null;
+    for (const name of ['file', 'folder']) {
+      fs.rmSync(join(root, name), { recursive: true });
+      fs.symlinkSync('kept', join(root, name));
+    }
+  };
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  await mount();
+  expect(['file', 'folder'].map((name) => fs.readlinkSync(inDrive(name)))).toEqual(['kept', 'kept']);
+  expect(textsIn(inDrive(''))).toEqual({ kept: 'kept' });
+});
+
 it('leaves none of several names of a file readable', async () => {
   const said = vi.spyOn(console, 'warn').mockReturnValue();
   fs.mkdirSync(inDrive('a'));
