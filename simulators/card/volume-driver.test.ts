@@ -448,16 +448,17 @@ it('gives back folders, times and every byte after a close without the card', as
   expect(fs.statSync(inDrive(`a/${TWO_LINES}`)).mtimeMs).toBe(1_000_000);
 });
 
-it('knows its files where the user has moved the data elsewhere, behind a link', async () => {
+it('knows its files where the user has moved the data elsewhere, behind a link, and leaves others there alone', async () => {
   const moved = join(folder, 'moved');
   await driver.QCRDDismountVolume('M', true);
   fs.renameSync(join(folder, 'mounted'), moved);
   fs.symlinkSync(moved, join(folder, 'mounted'), 'junction');
+  fs.mkdirSync(join(moved, '2024-photos'));
   await mount();
   fs.writeFileSync(inDrive('a'), '');
   expect(await windowsFiles.realpath('M:\\a')).toBe('M:\\a');
   await driver.QCRDDismountVolume('M', true);
-  expect(fs.readdirSync(moved)).toEqual([]);
+  expect(fs.readdirSync(moved)).toEqual(['2024-photos']);
 });
 
 it('opens again while a program still holds a file of the last time, which Windows then keeps', async () => {
