@@ -216,12 +216,11 @@ class Packer {
   private addOpenFile(path: BytePath, file: number): void {
     const stats = fs.fstatSync(file);
     if (!stats.isFile()) return void this.unreadable.add(path);
-    const { size, blocks, mtimeMs, mode } = stats;
+    const { size, mtimeMs, mode } = stats;
     const end = { kind: 'file', path, size, mtimeMs, mode: mode & 0o777 } as const;
     if (this.added.has(path)) this.writer.add({ ...end, size: 0 });
     this.added.set(path, 'file');
-    const isAllHole = blocks === 0 && size > PIECE_BYTES;
-    for (let at = 0; at < size && !isAllHole; at += PIECE_BYTES) {
+    for (let at = 0; at < size; at += PIECE_BYTES) {
       const room = this.piece.subarray(0, Math.min(PIECE_BYTES, size - at));
       const read = this.tryTo(path, () => readFully(file, room, at));
       if (read === null) break;
