@@ -513,6 +513,13 @@ it('finishes a close that the end of its card host cut off', async () => {
   expect(fs.readFileSync(inDrive('a'), 'utf8')).toBe('kept');
 });
 
+it('opens at a letter that came back after its drive was closed', async () => {
+  const closed = inDrive('.');
+  await driver.QCRDDismountVolume('M', true);
+  mapDrive('M', closed);
+  expect([await driver.QCRDDismountVolume('M', true), await mount()]).toEqual([refused(5), ok]);
+});
+
 it('keeps off other drives, existing files and a second mount', async () => {
   mapDrive('N', folder);
   const answers = [

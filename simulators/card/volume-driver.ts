@@ -49,7 +49,11 @@ interface More {
 }
 
 const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
-const rootStands = (letter: string) => driveEntry(letter) !== null;
+/** After a power cut a letter can be there again whose drive was closed. */
+function rootStands(letter: string): boolean {
+  const entry = driveEntry(letter);
+  return entry !== null && fs.existsSync(entry.folder);
+}
 const stands = ({ letter, behind }: Mount) => driveEntry(letter)?.folder === behind;
 const say = (text: string) => console.warn(`[card] ${text}`);
 
