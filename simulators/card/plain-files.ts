@@ -225,8 +225,14 @@ export function setAside(folder: string): string | null {
   const target = join(aside, basename(folder));
   try {
     fs.mkdirSync(aside, { recursive: true, mode: 0o700 });
-    if (fs.statSync(folder).isDirectory()) fs.chmodSync(folder, 0o700);
-    fs.renameSync(folder, target);
+    const move = () => fs.renameSync(folder, target);
+    try {
+      move();
+    } catch {
+      // Its owner may have made it read-only.
+      fs.chmodSync(folder, 0o700);
+      move();
+    }
     for (const changed of [aside, volumes]) flushFolder(changed);
     return target;
   } catch {

@@ -219,6 +219,27 @@ itElsewhere('keeps links that the system lets nobody make, for where it does', a
   expect(fs.readlinkSync(inDrive('link'))).toBe('a');
 });
 
+itElsewhere('opens, closes and sets aside on a disk that keeps no marks', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  for (const name of ['a', 'secret']) fs.writeFileSync(inDrive(name), name);
+  fs.mkdirSync(inDrive('b'));
+  await driver.QCRDDismountVolume('M', true);
+  // As a Windows disk answers under Linux.
+  const keepNone = (call: string) => /chmod/.test(call) && failWith('EPERM');
+  calls.before = keepNone;
+  expect([await mount(), textsIn(inDrive('')), fs.existsSync(inDrive('b'))]).toEqual([
+    ok,
+    { a: 'a', secret: 'secret' },
+    true,
+  ]);
+  calls.before = (call, path) =>
+    keepNone(call) || (call === 'openSync' && path.endsWith('secret') && failWith('EACCES'));
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  calls.before = null;
+  expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
+  expect(said.mock.lastCall).toEqual([expect.stringContaining(join(folder, 'aside'))]);
+});
+
 it('opens what the first version has left', async () => {
   const { card: pair, gzip } = JSON.parse(
     fs.readFileSync(join(import.meta.dirname, 'older-space.json'), 'utf8'),
