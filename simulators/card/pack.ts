@@ -1,11 +1,10 @@
 import * as fs from 'node:fs';
 import { dirname, sep } from 'node:path';
-import { onceFreeSync, unmapDrive } from '@corvel/windows-files';
+import { flushFolderSync, onceFreeSync, unmapDrive } from '@corvel/windows-files';
 import { diskBytes, filesBelow, flushAll, freeBytes, markOf, nativePath, writeList } from './plain-files';
 import {
   type BytePath,
   bytePath,
-  flushFolder,
   type Link,
   PIECE_BYTES,
   putHead,
@@ -62,7 +61,7 @@ export async function pack(closing: Closing): Promise<void> {
   if (keepsOld && needed.names + needed.bytes <= free) {
     withNewFile(draft, fileBytes, (target) => packInto(target, closing));
     onceFreeSync(() => fs.renameSync(draft, file));
-    flushFolder(dirname(file));
+    flushFolderSync(dirname(file));
     return;
   }
   const taken = (fs.statSync(file, { throwIfNoEntry: false })?.blocks ?? 0) * 512;

@@ -4,8 +4,8 @@ import * as fs from 'node:fs';
 import { chmod, open, rmdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { onceFreeSync } from '@corvel/windows-files';
-import { type BytePath, bytePath, flush, flushFolder, withFile } from './space-file';
+import { flushFolderSync, onceFreeSync } from '@corvel/windows-files';
+import { type BytePath, bytePath, flush, withFile } from './space-file';
 
 const onWindows = process.platform === 'win32';
 const DISK_BLOCK = 4096;
@@ -111,7 +111,7 @@ export async function flushAll(folder: string): Promise<void> {
     batch = [];
   }
   await Promise.all(batch);
-  flushFolder(folder);
+  flushFolderSync(folder);
 }
 
 function flushDisk(folder: string): Promise<boolean> {
@@ -173,7 +173,7 @@ export function writeList(folder: string, packed: Iterable<[BytePath, string]>):
     fs.writeFileSync(file, lines);
     flush(file);
   });
-  flushFolder(dirname(folder));
+  flushFolderSync(dirname(folder));
 }
 
 /**
@@ -233,7 +233,7 @@ export function setAside(folder: string): string | null {
       fs.chmodSync(folder, 0o700);
       move();
     }
-    for (const changed of [aside, volumes]) flushFolder(changed);
+    for (const changed of [aside, volumes]) flushFolderSync(changed);
     return target;
   } catch {
     return null;
