@@ -36,7 +36,7 @@ export function lifeOf(pid: number): Required<HostLife> | null {
   return began === null ? null : { pid, began };
 }
 
-export const ownLife = (): HostLife => lifeOf(process.pid) ?? { pid: process.pid };
+export const ownLife = () => lifeOf(process.pid)!;
 
 /** Whether that process still runs, and is another than this one. */
 export function isAnotherHost({ pid, began }: HostLife): boolean {

@@ -1,11 +1,10 @@
 import * as fs from 'node:fs';
 import { dirname, sep } from 'node:path';
-import { onceFreeSync, unmapDrive } from '@corvel/windows-files';
+import { flushFolderSync, onceFreeSync, unmapDrive } from '@corvel/windows-files';
 import { diskBytes, filesBelow, flushAll, freeBytes, markOf, nativePath, writeList } from './plain-files';
 import {
   type BytePath,
   bytePath,
-  flushFolder,
   type Link,
   PIECE_BYTES,
   putHead,
@@ -51,7 +50,7 @@ export const draftOf = (file: string) => `${file}.new`;
 
 /**
  * Puts the folder into the space file, and notes beside the folder what of it rests there. Without room ("ENOSPC") it
- * writes nothing. "EAGAIN" says that a file became a folder meanwhile, or a folder a file.
+ * writes nothing. "EAGAIN" says that a file became a folder meanwhile, say, or a folder a link.
  */
 export async function pack(closing: Closing): Promise<void> {
   const { folder, file, fileBytes, keepsOld } = closing;
@@ -62,7 +61,7 @@ export async function pack(closing: Closing): Promise<void> {
   if (keepsOld && needed.names + needed.bytes <= free) {
     withNewFile(draft, fileBytes, (target) => packInto(target, closing));
     onceFreeSync(() => fs.renameSync(draft, file));
-    flushFolder(dirname(file));
+    flushFolderSync(dirname(file));
     return;
   }
   const taken = (fs.statSync(file, { throwIfNoEntry: false })?.blocks ?? 0) * 512;
@@ -177,27 +176,27 @@ class Packer {
       else if (stats.isSymbolicLink()) this.addLink(path);
       if (before.get(path) === mark) continue;
       isSame = false;
-      if (stats.isDirectory()) this.addFolder(path);
-      else if (stats.isFile()) this.addFile(path, stats);
+      const kind = kindOf(stats);
+      // One can't be put back beside the other.
+      if ((this.added.get(path) ?? kind) !== kind) throw failure('EAGAIN');
+      if (kind === 'folder') this.addFolder(path);
+      else if (kind === 'file') this.addFile(path, stats);
     }
     return isSame && this.found.size === before.size;
   }
 
   private addLink(path: BytePath): void {
+    this.unreadable.delete(path);
     const link = this.tryTo(path, () => linkAt(this.folder, path));
     if (link) this.links.push(link);
   }
 
   private addFolder(path: BytePath): void {
-    const was = this.added.get(path);
-    // One can't be put back beside the other.
-    if (was === 'file') throw failure('EAGAIN');
-    if (!was) this.writer.add({ kind: 'folder', path });
+    if (!this.added.has(path)) this.writer.add({ kind: 'folder', path });
     this.added.set(path, 'folder');
   }
 
   private addFile(path: BytePath, { ctimeMs }: fs.Stats): void {
-    if (this.added.get(path) === 'folder') throw failure('EAGAIN');
     // What is written after this has other times.
     if (Math.abs(Date.now() - ctimeMs) < CLOCK_STEP_MS) pause(CLOCK_STEP_MS);
     this.unreadable.delete(path);
@@ -216,12 +215,11 @@ class Packer {
   private addOpenFile(path: BytePath, file: number): void {
     const stats = fs.fstatSync(file);
     if (!stats.isFile()) return void this.unreadable.add(path);
-    const { size, blocks, mtimeMs, mode } = stats;
+    const { size, mtimeMs, mode } = stats;
     const end = { kind: 'file', path, size, mtimeMs, mode: mode & 0o777 } as const;
     if (this.added.has(path)) this.writer.add({ ...end, size: 0 });
     this.added.set(path, 'file');
-    const isAllHole = blocks === 0 && size > PIECE_BYTES;
-    for (let at = 0; at < size && !isAllHole; at += PIECE_BYTES) {
+    for (let at = 0; at < size; at += PIECE_BYTES) {
       const room = this.piece.subarray(0, Math.min(PIECE_BYTES, size - at));
       const read = this.tryTo(path, () => readFully(file, room, at));
       if (read === null) break;
@@ -240,6 +238,8 @@ class Packer {
     }
   }
 }
+
+const kindOf = (stats: fs.Stats) => (stats.isDirectory() ? 'folder' : stats.isFile() ? 'file' : 'other');
 
 /** A link that names the folder by its whole path follows it to the next one. */
 function linkAt(folder: string, path: BytePath): Link {

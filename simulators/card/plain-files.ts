@@ -4,8 +4,8 @@ import * as fs from 'node:fs';
 import { chmod, open, rmdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { onceFreeSync } from '@corvel/windows-files';
-import { type BytePath, bytePath, flush, flushFolder, withFile } from './space-file';
+import { flushFolderSync, onceFreeSync } from '@corvel/windows-files';
+import { type BytePath, bytePath, flush, withFile } from './space-file';
 
 const onWindows = process.platform === 'win32';
 const DISK_BLOCK = 4096;
@@ -74,12 +74,13 @@ function statsOf(folder: string, path: BytePath): fs.Stats | undefined {
 
 const FOLDER = 'folder';
 
-/** Differs as soon as somebody has changed the file. */
-export function markOf(stats: fs.Stats): string {
+/**
+ * Differs as soon as somebody has changed the file. Each name that goes changes what the others tell of the file: one of
+ * several has 0 for that time.
+ */
+export function markOf(stats: fs.Stats, isOneOfSeveral = stats.nlink > 1): string {
   if (stats.isDirectory()) return FOLDER;
-  // Each name that goes changes what the others tell of the file.
-  const changedMs = stats.nlink > 1 ? 0 : stats.ctimeMs;
-  return [stats.mode, stats.mtimeMs, changedMs, stats.size].join(' ');
+  return [stats.mode, stats.mtimeMs, isOneOfSeveral ? 0 : stats.ctimeMs, stats.size].join(' ');
 }
 
 /** Windows refuses to rename a file that a program has open, even to its own name: then this fails. */
@@ -110,7 +111,7 @@ export async function flushAll(folder: string): Promise<void> {
     batch = [];
   }
   await Promise.all(batch);
-  flushFolder(folder);
+  flushFolderSync(folder);
 }
 
 function flushDisk(folder: string): Promise<boolean> {
@@ -172,7 +173,7 @@ export function writeList(folder: string, packed: Iterable<[BytePath, string]>):
     fs.writeFileSync(file, lines);
     flush(file);
   });
-  flushFolder(dirname(folder));
+  flushFolderSync(dirname(folder));
 }
 
 /**
@@ -209,9 +210,11 @@ export async function clearAway(folder: string): Promise<string | null> {
 function isUnchanged(folder: string, path: BytePath, mark: string): boolean {
   const stats = statsOf(folder, path);
   if (!stats) return false;
+  const [, , changedMs, size = 0] = mark.split(' ').map(Number);
   // After a power cut a file can come back that hadn't all its bytes on the disk yet.
-  const size = Math.max(stats.size, Number(mark.split(' ').at(-1)));
-  return markOf(Object.assign(stats, { size })) === mark;
+  stats.size = Math.max(stats.size, size);
+  // The others may have gone already.
+  return markOf(stats, changedMs === 0) === mark;
 }
 
 /** Moves the folder, whole, to where nothing clears it away. Null if it couldn't be moved. */
@@ -222,9 +225,15 @@ export function setAside(folder: string): string | null {
   const target = join(aside, basename(folder));
   try {
     fs.mkdirSync(aside, { recursive: true, mode: 0o700 });
-    if (fs.statSync(folder).isDirectory()) fs.chmodSync(folder, 0o700);
-    fs.renameSync(folder, target);
-    for (const changed of [aside, volumes]) flushFolder(changed);
+    const move = () => fs.renameSync(folder, target);
+    try {
+      move();
+    } catch {
+      // Its owner may have made it read-only.
+      fs.chmodSync(folder, 0o700);
+      move();
+    }
+    for (const changed of [aside, volumes]) flushFolderSync(changed);
     return target;
   } catch {
     return null;

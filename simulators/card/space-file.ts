@@ -7,7 +7,7 @@ import { execFileSync } from 'node:child_process';
 import { createCipheriv, createDecipheriv, createHash } from 'node:crypto';
 import * as fs from 'node:fs';
 import { dirname, sep } from 'node:path';
-import { windowsTool } from '@corvel/windows-files';
+import { flushFolderSync, windowsTool } from '@corvel/windows-files';
 
 const MAGIC = 'corvel simulated volume 1';
 const HEAD_BYTES = 4096;
@@ -85,11 +85,6 @@ export function flush(file: number): void {
   }
 }
 
-/** Makes the names in it last. Windows has no handle for a folder; its journal keeps their order. */
-export function flushFolder(path: string): void {
-  if (process.platform !== 'win32') withFile(path, 'r', flush);
-}
-
 export function withFile<Result>(path: string, flags: string, work: (file: number) => Result): Result {
   const file = fs.openSync(path, flags);
   try {
@@ -156,7 +151,7 @@ export function createSpaceFile(path: string, head: SpaceHead): number {
     putHead(file, head);
     return fs.fstatSync(file).blocks;
   });
-  flushFolder(dirname(path));
+  flushFolderSync(dirname(path));
   return blocks * 512;
 }
 

@@ -1,6 +1,6 @@
 import * as fs from 'node:fs';
 import { dirname, isAbsolute } from 'node:path';
-import { discard, flushAll, freeBytes, native, nativePath } from './plain-files';
+import { discard, flushAll, freeBytes, isForbidden, native, nativePath } from './plain-files';
 import {
   type BytePath,
   bytePath,
@@ -25,8 +25,17 @@ export interface Opening {
 }
 
 const onWindows = process.platform === 'win32';
-/** Windows has but one, "read-only". */
-const hasMarks = (mode: number) => !onWindows || !(mode & 0o200);
+
+function setMarks(mode: number, set: () => void): void {
+  // Windows has but one, "read-only".
+  if (onWindows && mode & 0o200) return;
+  try {
+    set();
+  } catch (error) {
+    // Not every disk keeps them.
+    if (!isForbidden(error)) throw error;
+  }
+}
 
 /** Whatever is less than a microsecond gets cut off, which would take one from a file's time at each opening. */
 const secondsOf = (ms: number) => (Math.round(ms * 1000) + 0.5) / 1e6;
@@ -105,7 +114,7 @@ class Unpacker {
         break;
       case 'marks':
         fs.utimesSync(path, secondsOf(entry.mtimeMs), secondsOf(entry.mtimeMs));
-        if (hasMarks(entry.mode)) fs.chmodSync(path, entry.mode);
+        setMarks(entry.mode, () => fs.chmodSync(path, entry.mode));
     }
   }
 
@@ -142,7 +151,7 @@ class Unpacker {
     const { file, end } = this.opened(path);
     if (end !== size) fs.ftruncateSync(file, size);
     fs.futimesSync(file, secondsOf(mtimeMs), secondsOf(mtimeMs));
-    if (mode !== undefined && hasMarks(mode)) fs.fchmodSync(file, mode);
+    if (mode !== undefined) setMarks(mode, () => fs.fchmodSync(file, mode));
     this.close();
   }
 

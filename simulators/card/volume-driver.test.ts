@@ -145,6 +145,36 @@ it('keeps a file twice that a program still changes when all is packed', async (
   expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'a', b: 'b' }]);
 });
 
+itElsewhere('keeps a link that takes the place of a file or a folder just then', async () => {
+  fs.mkdirSync(inDrive('folder'));
+  for (const name of ['file', 'folder/a', 'kept']) fs.writeFileSync(inDrive(name), name);
+  const root = inDrive('.');
+  calls.before = (call, path) => {
+    if (call !== 'rmSync' || !path.endsWith('M.json')) return;
+    calls.before = null;
+    for (const name of ['file', 'folder']) {
+      fs.rmSync(join(root, name), { recursive: true });
+      fs.symlinkSync('kept', join(root, name));
+    }
+  };
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  await mount();
+  expect(['file', 'folder'].map((name) => fs.readlinkSync(inDrive(name)))).toEqual(['kept', 'kept']);
+  expect(textsIn(inDrive(''))).toEqual({ kept: 'kept' });
+});
+
+it('leaves none of several names of a file readable', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  fs.mkdirSync(inDrive('a'));
+  const names = Array.from({ length: 40 }, (_, number) => `${number}`);
+  for (const name of names) fs.writeFileSync(inDrive(name), name);
+  for (const name of names) fs.linkSync(inDrive(name), inDrive(`a/${name}`));
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  expect([said.mock.calls, fs.existsSync(join(folder, 'aside'))]).toEqual([[], false]);
+  await mount();
+  expect(Object.keys(textsIn(inDrive('')))).toHaveLength(80);
+});
+
 itElsewhere('gives back links, marks, times of folders, and names that are no text', async () => {
   const root = inDrive('.');
   // As an old archive from a Chinese computer unpacks them.
@@ -187,6 +217,27 @@ itElsewhere('keeps links that the system lets nobody make, for where it does', a
   calls.before = null;
   await mount();
   expect(fs.readlinkSync(inDrive('link'))).toBe('a');
+});
+
+itElsewhere('opens, closes and sets aside on a disk that keeps no marks', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  for (const name of ['a', 'secret']) fs.writeFileSync(inDrive(name), name);
+  fs.mkdirSync(inDrive('b'));
+  await driver.QCRDDismountVolume('M', true);
+  // As a Windows disk answers under Linux.
+  const keepNone = (call: string) => /chmod/.test(call) && failWith('EPERM');
+  calls.before = keepNone;
+  expect([await mount(), textsIn(inDrive('')), fs.existsSync(inDrive('b'))]).toEqual([
+    ok,
+    { a: 'a', secret: 'secret' },
+    true,
+  ]);
+  calls.before = (call, path) =>
+    keepNone(call) || (call === 'openSync' && path.endsWith('secret') && failWith('EACCES'));
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  calls.before = null;
+  expect(fs.readdirSync(join(folder, 'mounted'))).toEqual([]);
+  expect(said.mock.lastCall).toEqual([expect.stringContaining(join(folder, 'aside'))]);
 });
 
 it('opens what the first version has left', async () => {
@@ -418,16 +469,17 @@ it('gives back folders, times and every byte after a close without the card', as
   expect(fs.statSync(inDrive(`a/${TWO_LINES}`)).mtimeMs).toBe(1_000_000);
 });
 
-it('knows its files where the user has moved the data elsewhere, behind a link', async () => {
+it('knows its files where the user has moved the data elsewhere, behind a link, and leaves others there alone', async () => {
   const moved = join(folder, 'moved');
   await driver.QCRDDismountVolume('M', true);
   fs.renameSync(join(folder, 'mounted'), moved);
   fs.symlinkSync(moved, join(folder, 'mounted'), 'junction');
+  fs.mkdirSync(join(moved, '2024-photos'));
   await mount();
   fs.writeFileSync(inDrive('a'), '');
   expect(await windowsFiles.realpath('M:\\a')).toBe('M:\\a');
   await driver.QCRDDismountVolume('M', true);
-  expect(fs.readdirSync(moved)).toEqual([]);
+  expect(fs.readdirSync(moved)).toEqual(['2024-photos']);
 });
 
 it('opens again while a program still holds a file of the last time, which Windows then keeps', async () => {
@@ -480,6 +532,13 @@ it('finishes a close that the end of its card host cut off', async () => {
   await expect.poll(() => fs.readdirSync(join(folder, 'mounted')), { timeout: 4000 }).toEqual([]);
   await mount();
   expect(fs.readFileSync(inDrive('a'), 'utf8')).toBe('kept');
+});
+
+it('opens at a letter that came back after its drive was closed', async () => {
+  const closed = inDrive('.');
+  await driver.QCRDDismountVolume('M', true);
+  mapDrive('M', closed);
+  expect([await driver.QCRDDismountVolume('M', true), await mount()]).toEqual([refused(5), ok]);
 });
 
 it('keeps off other drives, existing files and a second mount', async () => {

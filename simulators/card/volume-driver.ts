@@ -16,6 +16,9 @@ import { doHere, type VolumeWork } from './volume-work';
 const READY = 2;
 const CAN_GROW = 1;
 
+/** What stands behind a letter, named by the card host that made it; earlier versions didn't say when that began. */
+const VOLUME = /^(\d+)-(?:(\d+)-)?[0-9a-f]{8}$/;
+
 type VolumeHead = Omit<SpaceHead, 'contents'>;
 
 /** The driver has one device. */
@@ -46,7 +49,11 @@ interface More {
 }
 
 const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
-const rootStands = (letter: string) => driveEntry(letter) !== null;
+/** After a power cut a letter can be there again whose drive was closed. */
+function rootStands(letter: string): boolean {
+  const entry = driveEntry(letter);
+  return entry !== null && fs.existsSync(entry.folder);
+}
 const stands = ({ letter, behind }: Mount) => driveEntry(letter)?.folder === behind;
 const say = (text: string) => console.warn(`[card] ${text}`);
 
@@ -133,9 +140,11 @@ export function volumeDriver(
     }
     const names = isThere(volumes) ? fs.readdirSync(volumes) : [];
     for (const name of new Set(names.map((name) => name.replace(/\.packed$/, '')))) {
-      const [pid = 0, began] = name.split('-').map(Number);
-      const isMounted = name === basename(device.read().mount?.behind ?? '');
-      if (!isMounted && !isAnotherHost({ pid, began })) await clearAway(join(volumes, name));
+      const [, pid, began] = VOLUME.exec(name) ?? [];
+      // The user may have moved the volumes to where other files lie.
+      if (!pid || name === basename(device.read().mount?.behind ?? '')) continue;
+      const maker = { pid: Number(pid), began: began ? Number(began) : undefined };
+      if (!isAnotherHost(maker)) await clearAway(join(volumes, name));
     }
   }
 
