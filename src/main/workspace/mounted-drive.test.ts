@@ -47,6 +47,8 @@ it('goes on telling why a close is refused while it is tried again, however long
         await pause(isRefused ? 100 : 600);
         if (isRefused) throw new WorkspaceVolumeError('SPACE_INSUFFICIENT', 'full');
         stands = false;
+        await pause(400);
+        told.push('plain files are cleared away');
       },
     },
     rootExists: () => stands,
@@ -67,5 +69,5 @@ it('goes on telling why a close is refused while it is tried again, however long
 
   hasRoom = true;
   await vi.waitUntil(() => told.at(-1) === null, 10_000);
-  expect(told).toEqual(['closing', 'disk-full', 'closing', null]);
+  expect(told).toEqual(['closing', 'disk-full', 'closing', 'plain files are cleared away', null]);
 });

@@ -122,9 +122,12 @@ export class MountedDrive {
     return [...this.held].find(this.deps.rootExists) ?? null;
   }
 
-  /** Why a drive stands that nobody may use any more; null for the first moments of its closing. */
+  /** Why a drive isn't closed that nobody may use any more; null for the first moments. */
   overdue(): CloseDelay | null {
-    return this.unwanted() === null ? null : this.delay;
+    if (this.delay === null || this.isWanted()) return null;
+    if (this.readable() !== null) return this.delay;
+    // The driver has given in, and may be long at what its root has left.
+    return this.isClosing() ? 'closing' : null;
   }
 
   /** Closed by `closeForMaintenance`, and to be opened by who did that. */
@@ -277,10 +280,14 @@ export class MountedDrive {
     }
   }
 
-  /** Its files can be read, and it is neither in use nor being opened. */
+  /** In use, or being opened. */
+  private isWanted(): boolean {
+    return this.usableLetter !== null || [...this.openings].some(({ givenUp }) => !givenUp.aborted);
+  }
+
+  /** Its files can be read all the same. */
   private unwanted(): string | null {
-    const isOpening = [...this.openings].some(({ givenUp }) => !givenUp.aborted);
-    return this.usableLetter !== null || isOpening ? null : this.readable();
+    return this.isWanted() ? null : this.readable();
   }
 
   private tell(delay: CloseDelay | null): void {
