@@ -78,7 +78,12 @@ it('opens no drive after sleep on the strength of that setup', async () => {
 });
 
 it('asks for the new PIN after a change, and after a reset', async () => {
-  await reinsert();
+  await openDrive(client);
+  // The drive still closes when the card is back.
+  for (const call of [1, 2]) client.card.fault({ fn: 'QCRDDismountVolume', call, how: DEVICE_ERROR });
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card' });
+  client.card.insert();
   await verifyPin(client);
   expect(await ask(client, 'settings.changePin', { currentPin: PIN, newPin: OTHER_PIN })).toEqual(OK);
   await spaceStatusIs(client, { kind: 'pin-required' });

@@ -121,7 +121,7 @@ export function newComputer(diskBytes = 100 * GIB) {
         if (delay !== (run.overdue.at(-1) ?? null)) run.overdue.push(delay);
       },
       closeAgainMs: 20,
-      closePatienceMs: 50,
+      closePatienceMs: 1000,
       log: () => undefined,
       sleep: async (ms, signal) => {
         signal?.throwIfAborted();

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { GIB } from '#shared/storage-sizes';
-import { ask, PIN, spaceStatusIs } from '../client/in-service';
+import { ask, PIN, spaceStatusIs, verifyPin } from '../client/in-service';
 import { endGrowthAtSteps, growthTo, isOpenWith, startWithFile } from './growth';
 
 it('grows the drive straight after setup, once for two requests', async () => {
@@ -53,6 +53,18 @@ it('leaves the drive open without the service or while its files are in use, and
   });
   expect(await growthTo(client, 60)).toMatchObject({ status: 'completed' });
   await isOpenWith(client, 60);
+});
+
+it('lets the owner open the drive whose card was pulled and put back while it closed to grow', async () => {
+  const client = await startWithFile();
+  client.card.fault({ fn: 'QCRDDismountVolume', call: 1, how: 'late' });
+  await ask(client, 'space.growCapacity', { targetGiB: 60 });
+  await spaceStatusIs(client, { kind: 'not-open' });
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card' });
+  client.card.insert();
+  await verifyPin(client);
+  expect(await ask(client, 'space.open', { explorer: false })).toMatchObject({ status: { kind: 'open' } });
 });
 
 it('tells truthfully what became of a growth that was ended midway', { timeout: 300_000 }, () =>

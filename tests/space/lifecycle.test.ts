@@ -379,7 +379,8 @@ describe('closing', () => {
     await run.build();
     failNext('QCRDDismountVolume', refusals, DISK_FULL);
     run.onStep = async (step) => {
-      if (step === 'QCRDDismountVolume' && refusals === 0) await new Promise((done) => setTimeout(done, 200));
+      if (step === 'QCRDDismountVolume' && refusals === 0)
+        await new Promise((done) => setTimeout(done, 1500));
     };
     await run.lifecycle.onRemoved();
     await expect.poll(run.answers).toEqual(CLOSED);

@@ -8,8 +8,8 @@ afterEach(() => vi.restoreAllMocks());
 
 type Drive = 'none' | 'closes' | 'stays';
 type Method = keyof ReturnType<typeof settingsHandlers>;
-/** Only with the first has the card had its PIN. */
-type Kind = 'not-open' | 'pin-required' | 'old-file' | 'needs-setup' | 'needs-setup after a reset';
+/** Only with the first two has the card had its PIN. */
+type Kind = 'open' | 'not-open' | 'pin-required' | 'old-file' | 'needs-setup' | 'needs-setup after a reset';
 
 /** Gives the handler's answer, and what it had done on the way. `told` is what every host answers. */
 async function ask(method: Method, kind: Kind, drive: Drive, told: object, pin = '24681357') {
@@ -23,11 +23,13 @@ async function ask(method: Method, kind: Kind, drive: Drive, told: object, pin =
     Object.keys(UnavailableActivationHost).map((name) => [name, noting('asked')]),
   );
   let letter = drive === 'none' ? null : 'M';
+  const isVerified = kind === 'open' || kind === 'not-open';
   const handlers = settingsHandlers({
     account: () => ({ logout: noting('asked') }),
     activation: () => host as unknown as CardSettings,
     space: {
-      verifiedSerial: () => (kind === 'not-open' ? 'CARD' : null),
+      verifiedSerial: () => (isVerified ? 'CARD' : null),
+      isUnderMaintenance: () => false,
       mounted: {
         drive: () => letter,
         close: async () => {
@@ -39,7 +41,7 @@ async function ask(method: Method, kind: Kind, drive: Drive, told: object, pin =
       host: {
         status: () => ({ kind: kind.split(' ')[0] }) as SpaceStatus,
         cardAccess: () =>
-          kind === 'not-open'
+          isVerified
             ? { kind: 'verified', serial: 'CARD' }
             : { kind: 'pin-required', afterSleep: false, ...(kind.endsWith('reset') && { newPinDue: true }) },
         forgetVerification: () => void done.push('forgot'),
@@ -58,7 +60,8 @@ it.each<[Method, Kind, Drive, object]>([
   ['settings.logout', 'not-open', 'stays', refused('space-close-failed')],
   ['settings.unbindThisPc', 'not-open', 'stays', refused('space-close-failed')],
   ['settings.unbindThisPc', 'pin-required', 'none', refused('not-ready')],
-  ['settings.changePin', 'not-open', 'closes', refused('space-open')],
+  ['settings.changePin', 'open', 'closes', refused('space-open')],
+  ['settings.changePin', 'not-open', 'stays', refused('space-open')],
   ['settings.changePin', 'pin-required', 'none', refused('not-ready')],
   ['settings.resetPinSms', 'not-open', 'none', refused('not-ready')],
   ['settings.resetPin', 'not-open', 'none', refused('not-ready')],
@@ -75,6 +78,7 @@ it.each<[Method, Drive, object, string]>([
   ['settings.unbindThisPc', 'closes', OK, 'closed asked forgot rechecked'],
   ['settings.unbindThisPc', 'none', refused('pin-wrong'), 'asked forgot rechecked'],
   ['settings.changePin', 'none', OK, 'asked forgot rechecked'],
+  ['settings.changePin', 'closes', OK, 'closed asked forgot rechecked'],
   ['settings.changePin', 'none', refused('unknown'), 'asked forgot rechecked'],
   ['settings.changePin', 'none', refused('locked'), 'asked forgot rechecked'],
   ['settings.changePin', 'none', refused('wrong-pin'), 'asked'],

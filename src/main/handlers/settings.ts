@@ -3,13 +3,14 @@ import { CARD_PIN_RE } from '#shared/card-pin';
 import type { AccountPort } from '../account/account-port';
 import type { CardSettings } from '../activation/activation-host';
 import { strOf } from '../fields';
-import type { ClientSpace, SpacePort } from '../space/client-space';
+import type { SpacePort } from '../space/client-space';
+import type { WiredSpace } from '../space/wiring';
 import type { Handlers } from './frame';
 
 export interface SettingsHosts {
   account: () => Pick<AccountPort, 'logout'>;
   activation: () => CardSettings;
-  space: Pick<ClientSpace, 'mounted' | 'verifiedSerial'> & {
+  space: Pick<WiredSpace, 'mounted' | 'verifiedSerial' | 'isUnderMaintenance'> & {
     host: Pick<SpacePort, 'status' | 'cardAccess' | 'forgetVerification' | 'recheckStatus'>;
   };
 }
@@ -67,7 +68,12 @@ export function settingsHandlers({ account, activation, space }: SettingsHosts):
     'settings.changePin': async (params) => {
       const cardSn = space.verifiedSerial();
       if (cardSn === null) return NOT_READY;
-      if (mounted.drive() !== null) return { ok: false, reason: 'space-open' };
+      const isWanted = space.isUnderMaintenance() || ['open', 'opening'].includes(host.status().kind);
+      // Whoever has pulled the card for this waits for the drive to close, however long that takes.
+      const isClosed = isWanted
+        ? mounted.drive() === null
+        : await closeSpace('[settings] 修改PIN前关闭加密空间失败');
+      if (!isClosed) return { ok: false, reason: 'space-open' };
       const result = await activation().changePin(
         cardSn,
         strOf(params, 'currentPin'),

@@ -47,6 +47,8 @@ export function createSpaceCapacity(
     fileSize: async (path) => (await files.stat(path)).size,
     driveTotalBytes: (drive) => readTotalBytes(drive, files),
   });
+  // Whoever puts the card back opens the drive themselves, however long it still closes.
+  host.onAccessChange(({ kind }) => kind === 'verified' || lifecycle?.drive.endMaintenance());
   tasks.register(capacity.executor());
   return capacity;
 }

@@ -14,6 +14,7 @@ let drive: string | null;
 let isReadable: boolean;
 let isClosing: boolean;
 let delay: CloseDelay | null;
+let closes: AbortController;
 let published: string[];
 let access: string[];
 
@@ -40,6 +41,7 @@ function hold<Answer>(call: (...args: never[]) => Promise<Answer>): (answer: Ans
 beforeEach(async () => {
   vi.useFakeTimers();
   [drive, isReadable, isClosing, delay, published, access] = [null, false, false, null, [], []];
+  closes = new AbortController();
   deps = {
     presence: () => INITIAL_CARD_PRESENCE_VIEW,
     publish: ({ kind }) => published.push(kind),
@@ -53,6 +55,7 @@ beforeEach(async () => {
     isDriveReadable: () => isReadable,
     isClosing: () => isClosing,
     closeDelay: () => delay,
+    nextClose: () => closes.signal,
     verifyPin: vi.fn(async (): Promise<CardPinCheck> => ({ kind: 'ok' })),
     checkPcBound: vi.fn(async () => 'bound' as const),
     sessionActive: vi.fn(async () => true),
@@ -170,6 +173,23 @@ it.each(Object.keys(interruptions))('takes no session from before %s for the PIN
   vi.mocked(deps.verifyPin).mockResolvedValueOnce({ kind: 'error', untried: true });
   await host.verifyPin(PIN);
   expect([await host.checkSession(), host.status().kind]).toEqual([{ verified: false }, 'pin-required']);
+});
+
+it('lets the drive be opened again at once, however long an opening takes that was given up', async () => {
+  await host.verifyPin(PIN);
+  const answerMount = hold(deps.mountSpace);
+  const opening = host.open();
+  await settle();
+  pull();
+  closes.abort();
+  await insert();
+  expect(await opening).toEqual({ needsPin: true, status: { kind: 'pin-required' } });
+
+  closes = new AbortController();
+  await host.verifyPin(PIN);
+  expect((await host.open()).status.kind).toBe('open');
+  await answerMount({ kind: 'failed' });
+  expect(host.status().kind).toBe('open');
 });
 
 it('asks again whether this computer is bound, when that got no answer after the PIN', async () => {

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { log } from '@corvel/log';
 import {
   type CardPresenceView,
@@ -58,6 +59,8 @@ export interface SpaceHostDeps {
   isClosing(): boolean;
   /** What keeps a drive open that nobody may use any more; null for the first moments of its closing. */
   closeDelay(): CloseDelay | null;
+  /** Raised by the next close that is asked for. It gives an opening up, which may take long to end all the same. */
+  nextClose(): AbortSignal;
   verifyPin(serial: string, pin: string): Promise<CardPinCheck>;
   checkPcBound(serial: string): Promise<PcBoundCheck>;
   /** Whether the card holds a live decrypt session. */
@@ -373,17 +376,23 @@ export class SpaceHost implements SpacePort {
     const { serial } = this.presence();
     if (serial === null) return this.status();
     const { logins } = this;
+    const closed = this.deps.nextClose();
     this.openingSerial = serial;
     this.openFailure = null;
     this.publishIfChanged();
-    const { kind } = await this.deps.mountSpace(serial).catch((error: unknown): MountOutcome => {
+    const mounting = this.deps.mountSpace(serial).catch((error: unknown): MountOutcome => {
       log.error('[workspace] the opening failed', error);
       return { kind: 'unknown' };
     });
-    const isLoggedOut = kind === 'failed' && !(await this.deps.sessionActive().catch(() => true));
+    // Once it is given up it holds nobody up: the next opening takes its turn behind it.
+    const givenUp = once(closed, 'abort').then((): MountOutcome => ({ kind: 'failed' }));
+    const { kind } = await Promise.race([mounting, givenUp]);
+    const isFailure = kind !== 'mounted' && !closed.aborted;
+    const isLoggedOut =
+      isFailure && kind === 'failed' && !(await this.deps.sessionActive().catch(() => true));
     this.openingSerial = null;
-    // Cut short by sleep or a removal it is no failure: the PIN is due.
-    if (kind !== 'mounted' && logins === this.logins && this.presence().serial === serial) {
+    // Cut short by sleep or a removal it is none: the PIN is due.
+    if (isFailure && logins === this.logins && this.presence().serial === serial) {
       this.openFailure = { serial, kind };
       // The card was out and in again unseen, say. No opening can work until it has had its PIN again.
       if (isLoggedOut) this.endLogin();

@@ -168,6 +168,7 @@ function createHost(
     isDriveReadable: () => (lifecycle?.drive.readable() ?? null) !== null,
     isClosing: () => lifecycle?.drive.isClosing() ?? false,
     closeDelay: () => lifecycle?.drive.overdue() ?? null,
+    nextClose: () => lifecycle?.drive.nextClose() ?? new AbortController().signal,
     async sessionActive() {
       const adapter = real?.supervisor.getAdapter();
       if (!real || !adapter) return false;

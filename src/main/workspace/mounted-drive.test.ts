@@ -1,5 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { WorkspaceVolumeError } from '@corvel/client-workflows';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { MountedDrive } from './mounted-drive';
 
 it('tells of each close that is refused, however soon it follows on another', async () => {
@@ -31,4 +32,42 @@ it('tells of each close that is refused, however soon it follows on another', as
     );
     expect(drive.overdue()).toBe('unverified');
   }
+});
+
+it('goes on telling why a close is refused while it is tried again, however long each try takes', async () => {
+  const told: (string | null)[] = [];
+  let stands = true;
+  let hasRoom = false;
+  const drive = new MountedDrive({
+    port: {
+      format: async () => undefined,
+      mount: async () => undefined,
+      dismount: async () => {
+        const isRefused = !hasRoom;
+        await pause(isRefused ? 100 : 600);
+        if (isRefused) throw new WorkspaceVolumeError('SPACE_INSUFFICIENT', 'full');
+        stands = false;
+        await pause(400);
+        told.push('plain files are cleared away');
+      },
+    },
+    rootExists: () => stands,
+    rootIdentity: () => null,
+    onOpened: () => undefined,
+    onChange: () => {
+      if (drive.overdue() !== told.at(-1)) told.push(drive.overdue());
+    },
+    closeAgainMs: 5,
+    closePatienceMs: 10,
+  });
+  await drive.close(
+    async () => undefined,
+    () => ({ registered: ['M'], usual: 'M' }),
+  );
+  await pause(500);
+  expect(told).toEqual(['closing', 'disk-full']);
+
+  hasRoom = true;
+  await vi.waitUntil(() => told.at(-1) === null, 10_000);
+  expect(told).toEqual(['closing', 'disk-full', 'closing', 'plain files are cleared away', null]);
 });

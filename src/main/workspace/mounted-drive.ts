@@ -60,6 +60,8 @@ export class MountedDrive {
   private closesAgain = false;
   /** Why the driver has refused the last time. */
   private refusal: CloseDelay = 'unverified';
+  /** How long that took. */
+  private refusedAfterMs = 0;
   /** What there is to say of a close that takes longer than a moment. */
   private delay: CloseDelay | null = null;
   /** Letter of a drive that was closed only to be opened again. */
@@ -76,16 +78,21 @@ export class MountedDrive {
     },
     dismount: async (drive, force) => {
       const letter = stripColon(drive);
-      // Again and again: behind a long mount the drive appears only when that has ended.
+      const begun = performance.now();
+      // Again and again: behind a long mount the drive appears only when that has ended. What takes no longer than the
+      // last refusal may be one, too.
       const patience = setInterval(
         () => this.tell('closing'),
-        this.deps.closePatienceMs ?? CLOSE_PATIENCE_MS,
+        Math.max(this.deps.closePatienceMs ?? CLOSE_PATIENCE_MS, 2 * this.refusedAfterMs),
       ).unref();
       this.closings += 1;
       try {
         await this.deps.port.dismount(`${letter}:`, force);
+        this.refusedAfterMs = 0;
         if (!this.deps.rootExists(letter)) this.held.delete(letter);
       } catch (error) {
+        // How long a card host went on that has ended says nothing of the next.
+        this.refusedAfterMs = kindOf(error) === 'COMM_FAIL' ? 0 : performance.now() - begun;
         if (isNotTheCards(error)) this.held.delete(letter);
         else this.refusal = lacksRoom(error) ? 'disk-full' : 'unverified';
         if (this.delay !== null) this.tell(this.refusal);
@@ -115,9 +122,12 @@ export class MountedDrive {
     return [...this.held].find(this.deps.rootExists) ?? null;
   }
 
-  /** Why a drive stands that nobody may use any more; null for the first moments of its closing. */
+  /** Why a drive isn't closed that nobody may use any more; null for the first moments. */
   overdue(): CloseDelay | null {
-    return this.unwanted() === null ? null : this.delay;
+    if (this.delay === null || this.isWanted()) return null;
+    if (this.readable() !== null) return this.delay;
+    // The driver has given in, and may be long at what its root has left.
+    return this.isClosing() ? 'closing' : null;
   }
 
   /** Closed by `closeForMaintenance`, and to be opened by who did that. */
@@ -270,10 +280,14 @@ export class MountedDrive {
     }
   }
 
-  /** Its files can be read, and it is neither in use nor being opened. */
+  /** In use, or being opened. */
+  private isWanted(): boolean {
+    return this.usableLetter !== null || [...this.openings].some(({ givenUp }) => !givenUp.aborted);
+  }
+
+  /** Its files can be read all the same. */
   private unwanted(): string | null {
-    const isOpening = [...this.openings].some(({ givenUp }) => !givenUp.aborted);
-    return this.usableLetter !== null || isOpening ? null : this.readable();
+    return this.isWanted() ? null : this.readable();
   }
 
   private tell(delay: CloseDelay | null): void {

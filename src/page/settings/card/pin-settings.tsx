@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import type { PinChangeResult } from '#shared/settings';
 import { Alert, Button, type Severity, useTell } from '../../kit';
 import { reveal } from '../../lib/reveal';
+import { ClosingWait, useCloseFailure } from '../../space/closing-wait';
 import { useHardwarePinDialog } from '../../space/use-hardware-pin-dialog';
 import { type CardStatusView, useCardStatusView } from '../card-status-view';
 import { Actions, Note, SettingsForm, SettingsItem, SettingsSection, StatusLine } from '../parts/layout';
@@ -162,6 +163,7 @@ function PinChangeForm({ spaceOpen, busy, failure, onChange, onCancel }: PinChan
             {lookup('settings.pin.changing')}
           </StatusLine>
         )}
+        {busy && <ClosingWait />}
         {failure && <PinChangeFailureAlert failure={failure} />}
         <Actions confirmFirst>
           <Button type="submit" variant="filled" loading={busy} data-testid="pin-submit">
@@ -178,6 +180,7 @@ function PinChangeForm({ spaceOpen, busy, failure, onChange, onCancel }: PinChan
 
 function PinChangeFailureAlert({ failure }: { failure: PinChangeFailure }) {
   const { severity, title, text } = FAILURE_ALERTS[failure.reason];
+  const closeFailure = useCloseFailure();
   const remaining = failure.reason === 'wrong-pin' ? failure.remaining : undefined;
   return (
     <Alert
@@ -187,7 +190,7 @@ function PinChangeFailureAlert({ failure }: { failure: PinChangeFailure }) {
       data-reason={failure.reason}
       data-testid="pin-result"
     >
-      {lookup(text)}
+      {lookup(failure.reason === 'space-open' ? closeFailure(text) : text)}
       {remaining !== undefined && ` ${lookup('pin.verify.remaining', { n: remaining })}`}
     </Alert>
   );
