@@ -89,8 +89,8 @@ export class SpaceHost implements SpacePort {
   private sleptCard: { serial: string | null } | null = null;
   /** The card that is away had its drive standing when it went. */
   private removedWithDrive = false;
-  /** Of the open drive, as it was lately; undefined before the first look. */
-  private capacity: SpaceCapacity | null | undefined;
+  /** Of the open drive, as it was lately. */
+  private capacity: SpaceCapacity | 'counting' | null = 'counting';
   private last: SpaceStatus | null = null;
   private lastAccess: string | null = null;
   private readonly accessListeners = new Set<(access: CardAccess) => void>();
@@ -311,7 +311,7 @@ export class SpaceHost implements SpacePort {
       hasSpace,
       unregisteredFile: serial !== null && !hasSpace && this.deps.hasUnregisteredSpaceFile(serial),
       mountedDrive,
-      capacity: this.capacity ?? null,
+      capacity: this.capacity,
       verification: this.verification?.serial === serial ? this.verification : null,
       opening: serial !== null && serial === this.openingSerial,
       openFailure: this.openFailure?.serial === serial ? this.openFailure.kind : null,
@@ -324,7 +324,9 @@ export class SpaceHost implements SpacePort {
 
   private async readCapacity(): Promise<void> {
     const drive = this.deps.mountedDrive();
-    this.capacity = drive === null ? undefined : await this.deps.readCapacity(drive);
+    const capacity = drive === null ? null : await this.deps.readCapacity(drive);
+    // It may have been closed meanwhile, and the next one is another.
+    this.capacity = this.deps.mountedDrive() === null ? 'counting' : capacity;
     if (drive !== null) this.publishIfChanged();
   }
 
@@ -332,11 +334,10 @@ export class SpaceHost implements SpacePort {
 
   private publishIfChanged(): void {
     const status = this.derive();
-    // Screens hear of an open drive once it is known how full it is.
-    if (status.kind === 'open' && this.capacity === undefined) void this.updateCapacity();
-    else if (!sameStatus(this.last, status)) {
+    if (!sameStatus(this.last, status)) {
       this.last = status;
       this.deps.publish(status);
+      if (status.kind === 'open' && status.capacity === 'counting') void this.updateCapacity();
     }
     const access = this.cardAccess();
     const text = JSON.stringify(access);
@@ -374,6 +375,7 @@ export class SpaceHost implements SpacePort {
     if (serial === null) return this.status();
     const { logins } = this;
     this.openingSerial = serial;
+    this.capacity = 'counting';
     this.openFailure = null;
     this.publishIfChanged();
     const { kind } = await this.deps.mountSpace(serial).catch((error: unknown): MountOutcome => {
@@ -388,8 +390,6 @@ export class SpaceHost implements SpacePort {
       // The card was out and in again unseen, say. No opening can work until it has had its PIN again.
       if (isLoggedOut) this.endLogin();
     }
-    // Once: under jobs that write to the drive `updateCapacity` may go on for long.
-    if (kind === 'mounted') await this.readCapacity();
     this.publishIfChanged();
     return this.derive();
   }
