@@ -32,7 +32,8 @@ export type SpaceStatus =
   | { kind: 'needs-setup'; reason: 'activation' | 'space' | 'computer' }
   /** A space file of this card lies here that its registry does not know; nothing is built over it. */
   | { kind: 'old-file' }
-  | { kind: 'open'; drive: Drive; capacity: SpaceCapacity | null }
+  /** "counting": nobody knows yet how full it is, which takes seconds with many files. */
+  | { kind: 'open'; drive: Drive; capacity: SpaceCapacity | 'counting' | null }
   | { kind: 'opening' }
   /** `diskFull`: once there is room it can be opened. */
   | { kind: 'open-failed'; diskFull?: true }

@@ -117,6 +117,7 @@ it('is gone with the card, and back after the PIN typed in the card drawer', asy
 });
 
 it('wants the PIN from a card that is back before the driver has closed the drive', async () => {
+  await spaceStatusIs(client, { capacity: expect.any(Object) });
   const from = statusCount();
   client.card.fault({ fn: 'QCRDDismountVolume', call: 1, how: 'late' });
   client.card.pull();

@@ -75,13 +75,14 @@ afterEach(() => vi.useRealTimers());
 it('tells each change once on the way to the open drive, and mounts once for two requests', async () => {
   expect(await host.open()).toEqual({ needsPin: true, status: { kind: 'pin-required' } });
   await host.verifyPin(PIN);
-  const open = { needsPin: false, status: { kind: 'open', drive: 'M:', capacity: null } };
-  expect(await Promise.all([host.open({ explorer: false }), host.open()])).toEqual([open, open]);
+  const open = { needsPin: false, status: { kind: 'open', drive: 'M:' } };
+  expect(await Promise.all([host.open({ explorer: false }), host.open()])).toMatchObject([open, open]);
   vi.mocked(deps.openExplorer).mockRejectedValueOnce(new Error());
-  expect(await host.open()).toEqual({ ...open, explorer: 'failed' });
+  expect(await host.open()).toMatchObject({ ...open, explorer: 'failed' });
   host.refresh();
 
-  expect(published).toEqual(['checking', 'pin-required', 'not-open', 'opening', 'open']);
+  // The second time it is known how full it is.
+  expect(published).toEqual(['checking', 'pin-required', 'not-open', 'opening', 'open', 'open']);
   expect(access).toEqual(['blocked', 'pin-required', 'verified']);
   expect(deps.mountSpace).toHaveBeenCalledOnce();
   expect(await host.verifyPin(PIN)).toEqual({ ok: false, reason: 'not-needed' });
@@ -292,19 +293,15 @@ it('explains the PIN by the sleep for the card that slept, or any when there was
   expect([...seen, 'afterSleep' in host.status()]).toEqual([true, false, false, true]);
 });
 
-it('shows an open drive once it is known how full it is, and keeps nobody else waiting', async () => {
+it('opens the drive for everybody before it is known how full it is', async () => {
   await host.verifyPin(PIN);
   const count = hold(deps.readCapacity);
-  const opened = host.open({ explorer: false });
-  await settle();
-  expect([host.location(), host.cardAccess().kind, published.at(-1)]).toEqual(['M:', 'verified', 'opening']);
-  // A job has written to it, and another will before that look has ended.
-  hold(deps.readCapacity);
-  host.refresh();
+  const open = { kind: 'open', drive: 'M:', capacity: 'counting' };
+  expect(await host.open({ explorer: false })).toEqual({ needsPin: false, status: open });
+  expect(published.slice(-2)).toEqual(['opening', 'open']);
   const capacity = { usedBytes: 1, totalBytes: 9 };
   await count(capacity);
-  expect(await opened).toEqual({ needsPin: false, status: { kind: 'open', drive: 'M:', capacity } });
-  expect(published.slice(-2)).toEqual(['opening', 'open']);
+  expect([host.status(), published.slice(-2)]).toEqual([{ ...open, capacity }, ['open', 'open']]);
 });
 
 it('keeps access over a close for growth, when only the open drive gave it', () => {

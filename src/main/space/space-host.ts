@@ -92,8 +92,8 @@ export class SpaceHost implements SpacePort {
   private sleptCard: { serial: string | null } | null = null;
   /** The card that is away had its drive standing when it went. */
   private removedWithDrive = false;
-  /** Of the open drive, as it was lately; undefined before the first look. */
-  private capacity: SpaceCapacity | null | undefined;
+  /** Of the open drive, as it was lately. */
+  private capacity: SpaceCapacity | 'counting' | null = 'counting';
   private last: SpaceStatus | null = null;
   private lastAccess: string | null = null;
   private readonly accessListeners = new Set<(access: CardAccess) => void>();
@@ -314,7 +314,7 @@ export class SpaceHost implements SpacePort {
       hasSpace,
       unregisteredFile: serial !== null && !hasSpace && this.deps.hasUnregisteredSpaceFile(serial),
       mountedDrive,
-      capacity: this.capacity ?? null,
+      capacity: this.capacity,
       verification: this.verification?.serial === serial ? this.verification : null,
       opening: serial !== null && serial === this.openingSerial,
       openFailure: this.openFailure?.serial === serial ? this.openFailure.kind : null,
@@ -327,7 +327,9 @@ export class SpaceHost implements SpacePort {
 
   private async readCapacity(): Promise<void> {
     const drive = this.deps.mountedDrive();
-    this.capacity = drive === null ? undefined : await this.deps.readCapacity(drive);
+    const capacity = drive === null ? null : await this.deps.readCapacity(drive);
+    // It may have been closed meanwhile, and the next one is another.
+    this.capacity = this.deps.mountedDrive() === null ? 'counting' : capacity;
     if (drive !== null) this.publishIfChanged();
   }
 
@@ -335,11 +337,10 @@ export class SpaceHost implements SpacePort {
 
   private publishIfChanged(): void {
     const status = this.derive();
-    // Screens hear of an open drive once it is known how full it is.
-    if (status.kind === 'open' && this.capacity === undefined) void this.updateCapacity();
-    else if (!sameStatus(this.last, status)) {
+    if (!sameStatus(this.last, status)) {
       this.last = status;
       this.deps.publish(status);
+      if (status.kind === 'open' && status.capacity === 'counting') void this.updateCapacity();
     }
     const access = this.cardAccess();
     const text = JSON.stringify(access);
@@ -378,6 +379,7 @@ export class SpaceHost implements SpacePort {
     const { logins } = this;
     const closed = this.deps.nextClose();
     this.openingSerial = serial;
+    this.capacity = 'counting';
     this.openFailure = null;
     this.publishIfChanged();
     const mounting = this.deps.mountSpace(serial).catch((error: unknown): MountOutcome => {
@@ -397,8 +399,6 @@ export class SpaceHost implements SpacePort {
       // The card was out and in again unseen, say. No opening can work until it has had its PIN again.
       if (isLoggedOut) this.endLogin();
     }
-    // Once: under jobs that write to the drive `updateCapacity` may go on for long.
-    if (kind === 'mounted') await this.readCapacity();
     this.publishIfChanged();
     return this.derive();
   }

@@ -23,7 +23,7 @@ export interface SpaceContext {
   unregisteredFile: boolean;
   /** While it may be used. */
   mountedDrive: Drive | null;
-  capacity: SpaceCapacity | null;
+  capacity: SpaceCapacity | 'counting' | null;
   verification: PinVerification | null;
   opening: boolean;
   openFailure: OpenFailure | null;

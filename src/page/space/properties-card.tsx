@@ -5,6 +5,7 @@ import {
   Button,
   DriveIcon,
   formatGB,
+  NO_CAPACITY_TEXTS,
   PageCard,
   ProgressBar,
   type SpaceView,
@@ -27,7 +28,7 @@ export function PropertiesCard({
       ) : (
         <p className="cvl-space__no-capacity">
           <DriveIcon />
-          {lookup(capacity.kind === 'closed' ? 'space.capacity.closed' : 'space.capacity.unreadable')}
+          {lookup(NO_CAPACITY_TEXTS[capacity.kind])}
         </p>
       )}
       {drive && (

@@ -41,6 +41,7 @@ export const section: Section = {
   scenes: {
     open: drive(openDrive(12, 40)),
     'short-of-room': drive(openDrive(37, 40)),
+    counting: drive({ kind: 'open', drive: 'M:', capacity: 'counting' }),
     unreadable: drive({ kind: 'open', drive: 'M:', capacity: null }),
     'not-open': drive({ kind: 'not-open' }),
     opening: drive({ kind: 'opening' }),

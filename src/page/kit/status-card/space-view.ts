@@ -1,5 +1,5 @@
 import type { TextKey } from '@corvel/i18n';
-import type { SpaceStatus } from '#shared/space';
+import type { SpaceCapacity, SpaceStatus } from '#shared/space';
 import { GIB } from '#shared/storage-sizes';
 import type { StatusTone } from './status-card';
 
@@ -17,10 +17,7 @@ export interface SpaceView {
   state: SpaceViewState;
   /** What is confirmed so far: this card with this computer, and the space behind its drive. */
   facts: { verified: boolean; opened: boolean };
-  capacity:
-    | { kind: 'closed' }
-    | { kind: 'known'; usedBytes: number; totalBytes: number }
-    | { kind: 'unreadable' };
+  capacity: ({ kind: 'known' } & SpaceCapacity) | { kind: 'closed' | 'counting' | 'unreadable' };
   drive: string | null;
   notice?: SpaceNotice;
 }
@@ -69,13 +66,24 @@ export function spaceStatusToView(status: SpaceStatus): SpaceView {
       return {
         state: 'open',
         facts: { verified: true, opened: true },
-        capacity: status.capacity ? { kind: 'known', ...status.capacity } : { kind: 'unreadable' },
+        capacity: capacityView(status.capacity),
         drive: status.drive,
       };
     default:
       return { ...INITIAL_SPACE_VIEW, state: status.kind };
   }
 }
+
+function capacityView(capacity: SpaceCapacity | 'counting' | null): SpaceView['capacity'] {
+  if (capacity === 'counting') return { kind: 'counting' };
+  return capacity ? { kind: 'known', ...capacity } : { kind: 'unreadable' };
+}
+
+export const NO_CAPACITY_TEXTS: Readonly<Record<Exclude<SpaceView['capacity']['kind'], 'known'>, TextKey>> = {
+  closed: 'space.capacity.closed',
+  counting: 'settings.cap.loading',
+  unreadable: 'space.capacity.unreadable',
+};
 
 interface SpaceStatePresentation {
   tone: StatusTone;

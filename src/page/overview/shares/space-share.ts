@@ -1,6 +1,13 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { SpaceStatus } from '#shared/space';
-import { formatGB, SPACE_NOTICE_TEXTS, SPACE_STATE_TEXTS, spaceStatusToView, usedPercent } from '../../kit';
+import {
+  formatGB,
+  NO_CAPACITY_TEXTS,
+  SPACE_NOTICE_TEXTS,
+  SPACE_STATE_TEXTS,
+  spaceStatusToView,
+  usedPercent,
+} from '../../kit';
 import type { CardStatusView } from '../../settings/card-status-view';
 import { spaceCapacityAlert } from '../../space/capacity-alert';
 import type { CardWay } from '../../space/card-way';
@@ -78,8 +85,9 @@ export function spaceModuleState({ space, card }: SpaceShare): ModuleState {
 
 export function spaceSummary({ space, card }: SpaceShare): OverviewSummary['space'] {
   if (!card.verified) return undefined;
-  if (space.kind !== 'open') return { kind: 'closed', text: lookup('space.capacity.closed') };
-  const { usedBytes = 0, totalBytes = 0 } = space.capacity ?? {};
+  const { capacity } = spaceStatusToView(space);
+  if (capacity.kind !== 'known') return { kind: 'closed', text: lookup(NO_CAPACITY_TEXTS[capacity.kind]) };
+  const { usedBytes, totalBytes } = capacity;
   const percent = usedPercent(usedBytes, totalBytes);
   if (percent === null) return { kind: 'closed', text: lookup('space.capacity.unreadable') };
   return {
