@@ -81,3 +81,13 @@ it.skipIf(process.platform === 'win32').each([
   expect(await createDialogs({ PATH: folder }, owner).openFile({})).toBe(toWindows(answer));
   vi.unstubAllEnvs();
 });
+
+it.skipIf(process.platform === 'win32').each([
+  ['Noto Sans CJK SC', 'by the system'],
+  ['', 'in a window of its own'],
+])('asks with the Chinese fonts %j %s', async (fonts, way) => {
+  writeFileSync(join(folder, 'zenity'), '#!/bin/sh\nprintf "/by the system"\n', { mode: 0o700 });
+  writeFileSync(join(folder, 'fc-list'), `#!/bin/sh\nprintf '${fonts}'\n`, { mode: 0o700 });
+  const owner = { window: () => null, askInWindow: async () => ({ path: '/in a window of its own' }) };
+  expect(await createDialogs({ PATH: folder }, owner).openFile({})).toBe(toWindows(`/${way}`));
+});

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { lookup } from '@corvel/i18n';
 import { bareFileName, toNative, toWindows, windowsPath } from '@corvel/windows-files';
@@ -42,8 +43,10 @@ export interface DialogOwner {
 const FILE_TITLES = { open: 'vault.create.pick', save: 'cloud.retrieve.checking' } as const;
 
 export function createDialogs(env: NodeJS.ProcessEnv, owner: DialogOwner): DesktopDialogs {
-  const askMessage = messageProgram(env, owner.window) ?? owner.askInWindow;
-  const askFile = fileProgram(env, owner) ?? owner.askInWindow;
+  // Chosen at each question: looking for fonts would hold up the start.
+  const askMessage: Ask<MessageQuestion> = (question, until) =>
+    (messageProgram(env, owner.window) ?? owner.askInWindow)(question, until);
+  const askFile: Ask<FileQuestion> = (question) => (fileProgram(env, owner) ?? owner.askInWindow)(question);
   const pick = async (kind: FileQuestion['kind'], { defaultPath, title, filters }: PickerOptions) => {
     const path = defaultPath === undefined ? undefined : nativeProposal(defaultPath);
     const answer = await askFile({ kind, title: title ?? lookup(FILE_TITLES[kind]), path, filters });
@@ -95,6 +98,15 @@ function namedProgram(env: NodeJS.ProcessEnv): Ask<DialogQuestion> | null {
   };
 }
 
+/** One of the system's, if it can show the client's texts: without a Chinese font they'd be rows of boxes. */
+function findDialogProgram(name: string, env: NodeJS.ProcessEnv): string | null {
+  const program = findProgram(name, env);
+  const fontList = program && findProgram('fc-list', env);
+  if (!fontList) return program;
+  const { status, stdout } = spawnSync(fontList, [':lang=zh', 'family'], { env, timeout: 5000 });
+  return status === 0 && stdout.length === 0 ? null : program;
+}
+
 export function messageProgram(
   env: NodeJS.ProcessEnv,
   owner: DialogOwner['window'],
@@ -102,7 +114,7 @@ export function messageProgram(
   const named = namedProgram(env);
   if (named) return named;
   // Others can't give a box buttons of its own and the harmless one as default.
-  const zenity = findProgram('zenity', env);
+  const zenity = findDialogProgram('zenity', env);
   return zenity === null ? null : (question, until) => askZenity(zenity, question, owner(), until);
 }
 
@@ -110,8 +122,8 @@ function fileProgram(env: NodeJS.ProcessEnv, owner: DialogOwner): Ask<FileQuesti
   const named = namedProgram(env);
   if (named) return named;
   if (process.platform === 'win32') return askPowerShell;
-  const zenity = findProgram('zenity', env);
+  const zenity = findDialogProgram('zenity', env);
   if (zenity !== null) return (question) => askZenity(zenity, question, owner.window());
-  const kdialog = findProgram('kdialog', env);
+  const kdialog = findDialogProgram('kdialog', env);
   return kdialog === null ? null : (question) => askKdialog(kdialog, question, owner.window());
 }

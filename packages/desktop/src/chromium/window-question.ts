@@ -76,8 +76,10 @@ export async function drawQuestion(
     else if (event.key === 'Escape') line.answer({});
   });
 
-  // Once the page's own script has named the fonts.
+  // Once the page's own script has named the fonts and the common ones are there: a system without Chinese fonts would
+  // show boxes until then.
   await new Promise((loaded) => addEventListener('DOMContentLoaded', loaded));
+  await Promise.race([document.fonts.ready, new Promise((late) => setTimeout(late, 1000))]);
   document.body.append(box);
   (files ?? buttons[question.defaultButton])?.focus();
   const frame = outerHeight - innerHeight;
