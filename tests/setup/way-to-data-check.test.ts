@@ -22,7 +22,6 @@ it('leads to the check of the data also when the replacement card was out during
   await ask(client, 'recovery.submit', application);
   card.pull();
   await spaceStatusIs(client, { kind: 'no-card' });
-  // Into an empty reader it brings the other card, each time.
   card.swap();
   server.approveRecovery(PHONE, card.identity().serial);
   await spaceStatusIs(client, { kind: 'needs-setup', reason: 'activation' });
@@ -40,7 +39,7 @@ it('leads to the check of the data also when the replacement card was out during
   await page.getByTestId('activation-verify-data').waitFor();
   card.pull();
   await page.locator('[data-testid="activation-connect"][data-status="removed"]').waitFor();
-  card.swap();
+  card.insert();
   await page.locator('#activation-pin-input').fill(PIN);
   await press('activation-pin-submit');
   await press('activation-build-space');
