@@ -4,8 +4,8 @@ import * as fs from 'node:fs';
 import { chmod, open, rmdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { flushFolderSync, onceFreeSync } from '@corvel/windows-files';
-import { type BytePath, bytePath, flush, withFile } from './space-file';
+import { flushFolderSync, flushSync, onceFreeSync } from '@corvel/windows-files';
+import { type BytePath, bytePath, withFile } from './space-file';
 
 const onWindows = process.platform === 'win32';
 const DISK_BLOCK = 4096;
@@ -171,7 +171,7 @@ export function writeList(folder: string, packed: Iterable<[BytePath, string]>):
       lines = '';
     }
     fs.writeFileSync(file, lines);
-    flush(file);
+    flushSync(file);
   });
   flushFolderSync(dirname(folder));
 }

@@ -7,7 +7,7 @@ import { execFileSync } from 'node:child_process';
 import { createCipheriv, createDecipheriv, createHash } from 'node:crypto';
 import * as fs from 'node:fs';
 import { dirname, sep } from 'node:path';
-import { flushFolderSync, windowsTool } from '@corvel/windows-files';
+import { flushFolderSync, flushSync, windowsTool } from '@corvel/windows-files';
 
 const MAGIC = 'corvel simulated volume 1';
 const HEAD_BYTES = 4096;
@@ -76,15 +76,6 @@ export class DamagedSpace extends Error {
 export const isFull = (error: unknown) =>
   ['ENOSPC', 'EDQUOT', 'EFBIG'].includes((error as NodeJS.ErrnoException).code ?? '');
 
-/** Not every disk can; the file is then as safe as there. */
-export function flush(file: number): void {
-  try {
-    fs.fsyncSync(file);
-  } catch (error) {
-    if (!['EINVAL', 'ENOTSUP'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
-  }
-}
-
 export function withFile<Result>(path: string, flags: string, work: (file: number) => Result): Result {
   const file = fs.openSync(path, flags);
   try {
@@ -142,7 +133,7 @@ export function withNewFile<Result>(path: string, bytes: number, work: (file: nu
 /** With all that was written before it. */
 export function putHead(file: number, head: SpaceHead): void {
   writeFully(file, Buffer.from(JSON.stringify({ magic: MAGIC, ...head }).padEnd(HEAD_BYTES)), 0);
-  flush(file);
+  flushSync(file);
 }
 
 /** Fails over an existing file. Gives what it takes of the disk. */

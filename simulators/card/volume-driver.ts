@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { driveEntry, mapDrive, toNative, unmapDrive } from '@corvel/windows-files';
+import { driveEntry, flushSync, mapDrive, toNative, unmapDrive } from '@corvel/windows-files';
 import type { Compute } from './card-processor';
 import type { Card, Desk, MountFault } from './desk';
 import type { DriverLibrary } from './driver-library';
@@ -9,7 +9,7 @@ import { type HostLife, isAnotherHost, ownLife } from './host-life';
 import { draftOf } from './pack';
 import { isForbidden } from './plain-files';
 import { Revisions } from './revisions';
-import { flush, isFull, type Link, readHead, type SpaceHead, withFile } from './space-file';
+import { isFull, type Link, readHead, type SpaceHead, withFile } from './space-file';
 import { done, type Failure, give, isRefusal, refuse, STATUS } from './statuses';
 import { doHere, type VolumeWork } from './volume-work';
 
@@ -347,7 +347,7 @@ export function volumeDriver(
         if (Number(newSize) < size || device.read().mount?.file === file) return refuse(STATUS.invalidParam);
         withFile(file, 'r+', (grown) => {
           fs.ftruncateSync(grown, Number(newSize));
-          flush(grown);
+          flushSync(grown);
         });
         return done;
       }),

@@ -1,6 +1,7 @@
 /** Joins, splits and names of Windows paths, on every system. */
 export { win32 as windowsPath } from 'node:path';
 export { type VolumeStats, type WindowsFiles, windowsFiles } from './files';
+export { flushFolderSync, flushSync, isLost, unlessLost } from './flush';
 export {
   driveEntry,
   driveExists,
@@ -15,5 +16,5 @@ export {
 export { bareFileName, shortFileName } from './names';
 export { longestScanMs, onceFree, onceFreeSync } from './once-free';
 export { readExactly, writeFully } from './positional';
-export { flushFolderSync, type SmallFiles, smallFiles } from './small-files';
+export { type SmallFiles, smallFiles } from './small-files';
 export { type WindowsTool, windowsTool } from './tools';

@@ -1,6 +1,5 @@
 import {
   closeSync,
-  fsyncSync,
   mkdirSync,
   openSync,
   readFileSync,
@@ -10,6 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
+import { flushFolderSync, flushSync } from './flush';
 import { OWN_FOLDERS, toNative } from './mapping';
 import { onceFreeSync } from './once-free';
 
@@ -32,7 +32,7 @@ export const smallFiles = {
     const file = openSync(temporary, 'w', 0o600);
     try {
       writeFileSync(file, data);
-      flush(file);
+      flushSync(file);
     } finally {
       closeSync(file);
     }
@@ -55,24 +55,3 @@ export const smallFiles = {
 };
 
 export type SmallFiles = typeof smallFiles;
-
-/** What a drive answers when it could not keep what was written. */
-const LOST = ['EIO', 'ENOSPC', 'EDQUOT'];
-
-/** Not every drive can; the file is then as safe as there. */
-function flush(file: number): void {
-  try {
-    fsyncSync(file);
-  } catch (error) {
-    if (LOST.includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
-  }
-}
-
-/** Makes the names in a folder outlast a power cut. Takes its native path. */
-export function flushFolderSync(native: string): void {
-  // Windows has no handle for a folder; its journal orders the rename.
-  if (process.platform === 'win32') return;
-  const folder = openSync(native, 'r');
-  flush(folder);
-  closeSync(folder);
-}

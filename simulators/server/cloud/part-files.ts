@@ -1,7 +1,8 @@
 import { closeSync, fstatSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { flushFolder, writeWhole } from '../frame/files';
+import { flushFolderSync } from '@corvel/windows-files';
+import { writeWhole } from '../frame/files';
 import type { Store } from '../frame/store';
 
 /** Small, so that small files have several parts too. */
@@ -27,7 +28,7 @@ export class PartFiles {
     const folder = this.folderOf(uploadId);
     const names = unlessGone(() => readdirSync(folder), []);
     // The service can have been killed between the writing of a part and the flush of its name, or still be there.
-    unlessGone(() => flushFolder(folder), undefined);
+    unlessGone(() => flushFolderSync(folder), undefined);
     return names
       .map(Number)
       .filter((n) => Number.isInteger(n) && isWhole(this.pathOf(uploadId, n), partLength(cipherSize, n)))

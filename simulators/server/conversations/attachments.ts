@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { flushFolder, writeWhole } from '../frame/files';
+import { flushFolderSync } from '@corvel/windows-files';
+import { writeWhole } from '../frame/files';
 import { Refusal } from '../frame/refusal';
 import type { Collection, Store } from '../frame/store';
 import { notFound } from './conversations';
@@ -63,7 +64,7 @@ export class Attachments {
       hash.update(chunk);
     }
     if (hash.digest('hex') !== finalSm3) throw mismatch('the chunks have another digest');
-    flushFolder(this.pathOf(ref.attachmentId));
+    flushFolderSync(this.pathOf(ref.attachmentId));
     this.attachments.put(ref.attachmentId, { ...this.uploadOf(ref), isComplete: true });
   }
 

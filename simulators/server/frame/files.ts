@@ -1,47 +1,16 @@
-import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { type FileHandle, open, rename, rm, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { onceFree } from '@corvel/windows-files';
+import { flushFolderSync, onceFree, unlessLost } from '@corvel/windows-files';
 
 /** Windows has no handle for a folder; its journal orders the changes. */
 const CAN_OPEN_FOLDERS = process.platform !== 'win32';
-
-/** What a disk answers when it could not keep what was written. */
-const LOST = ['ENOSPC', 'EDQUOT', 'EIO', 'EROFS'];
-
-export function isLost(error: unknown): boolean {
-  return LOST.includes((error as NodeJS.ErrnoException).code ?? '');
-}
-
-/** For a failed flush: not every disk can, and what was written is then as safe as there. */
-export function unlessLost(error: unknown): void {
-  if (isLost(error)) throw error;
-}
-
-export function flushSync(file: number): void {
-  try {
-    fsyncSync(file);
-  } catch (error) {
-    unlessLost(error);
-  }
-}
 
 /** With its place on the disk. Nobody else gets to count on the folder before that. */
 export function makeFolder(folder: string): void {
   const first = mkdirSync(folder, { recursive: true, mode: 0o700 });
   if (!first) return;
-  for (let made = folder; made.length >= first.length; made = dirname(made)) flushFolder(dirname(made));
-}
-
-/** Puts the names in it on the disk. */
-export function flushFolder(folder: string): void {
-  if (!CAN_OPEN_FOLDERS) return;
-  const handle = openSync(folder, 'r');
-  try {
-    flushSync(handle);
-  } finally {
-    closeSync(handle);
-  }
+  for (let made = folder; made.length >= first.length; made = dirname(made)) flushFolderSync(dirname(made));
 }
 
 /** Large contents leave it to the store: on a disk that they have filled, nobody could delete one of them. */

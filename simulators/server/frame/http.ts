@@ -1,9 +1,9 @@
+import { isLost } from '@corvel/windows-files';
 import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
 import type { z } from 'zod';
 import type { World } from '../world';
 import { AnsweredRequests } from './answered-requests';
 import { bytes, type Endpoint, nothing } from './endpoint';
-import { isLost } from './files';
 import { Refusal } from './refusal';
 import { spoilAnswers } from './spoil-answers';
 import { pathOf, type Traffic } from './traffic';

@@ -1,6 +1,6 @@
 import { closeSync, constants, fdatasync, ftruncateSync, openSync, readSync, writeSync } from 'node:fs';
 import { promisify } from 'node:util';
-import { flushSync, isLost, unlessLost } from './files';
+import { flushSync, isLost, unlessLost } from '@corvel/windows-files';
 
 const BUFFER_BYTES = 2 ** 18;
 const NEW_LINE = 10;

@@ -1,7 +1,7 @@
 import { closeSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { onceFreeSync } from '@corvel/windows-files';
-import { flushFolder, flushSync, makeFolder } from './files';
+import { flushFolderSync, flushSync, onceFreeSync } from '@corvel/windows-files';
+import { makeFolder } from './files';
 import { type Line, MARK, type Place, RecordLog } from './record-log';
 
 /** A record written anew, or without its third part a record taken away. */
@@ -58,7 +58,7 @@ export class Store {
     // A kill can have left it, and it may be large.
     rmSync(`${path}.tmp`, { force: true });
     const isOutdated = this.read(path);
-    flushFolder(this.folder);
+    flushFolderSync(this.folder);
     if (isOutdated) this.writeAnew(path);
   }
 
@@ -138,7 +138,7 @@ export class Store {
       // Windows replaces no open file.
       this.close();
       onceFreeSync(() => renameSync(temporary, path));
-      flushFolder(this.folder);
+      flushFolderSync(this.folder);
     } catch (error) {
       rmSync(temporary, { force: true });
       if (!('syscall' in (error as NodeJS.ErrnoException))) throw error;
