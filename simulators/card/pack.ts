@@ -1,7 +1,7 @@
 import * as fs from 'node:fs';
 import { dirname, sep } from 'node:path';
 import { flushFolderSync, onceFreeSync, unmapDrive } from '@corvel/windows-files';
-import { diskBytes, filesBelow, flushAll, freeBytes, markOf, nativePath, writeList } from './plain-files';
+import { DISK_BLOCK, filesBelow, flushAll, freeBytes, markOf, nativePath, writeList } from './plain-files';
 import {
   type BytePath,
   bytePath,
@@ -29,7 +29,7 @@ const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants;
 export interface Closing {
   folder: string;
   file: string;
-  /** The file's length. */
+  /** The file's length; more only while its records need it. */
   fileBytes: number;
   head: Omit<SpaceHead, 'contents'>;
   /** Serves this once. */
@@ -50,23 +50,22 @@ export const draftOf = (file: string) => `${file}.new`;
 
 /**
  * Puts the folder into the space file, and notes beside the folder what of it rests there. Without room ("ENOSPC") it
- * writes nothing. "EAGAIN" says that a file became a folder meanwhile, say, or a folder a link.
+ * writes nothing. "EAGAIN" says that a file became a folder meanwhile, say, or a folder a link; "EHELD" that a program
+ * keeps a file to itself.
  */
 export async function pack(closing: Closing): Promise<void> {
   const { folder, file, fileBytes, keepsOld } = closing;
   const draft = draftOf(file);
   fs.rmSync(draft, { force: true });
-  const needed = roomFor(folder);
   const free = freeBytes(dirname(file));
-  if (keepsOld && needed.names + needed.bytes <= free) {
+  if (keepsOld && fits(folder, free)) {
     withNewFile(draft, fileBytes, (target) => packInto(target, closing));
     onceFreeSync(() => fs.renameSync(draft, file));
     flushFolderSync(dirname(file));
     return;
   }
   const taken = (fs.statSync(file, { throwIfNoEntry: false })?.blocks ?? 0) * 512;
-  if (taken === 0 || needed.names > free || needed.names + needed.bytes > free + taken)
-    throw failure('ENOSPC');
+  if (taken === 0 || !fits(folder, free, taken)) throw failure('ENOSPC');
   // From here on they alone hold the contents.
   await flushAll(folder);
   withFile(file, 'r+', (target) => {
@@ -86,25 +85,53 @@ function shorten(file: number, end: number, fileBytes: number): void {
   fs.ftruncateSync(file, Math.max(end, fileBytes));
 }
 
+/** Whether there is room for the folder's records; for the bytes of its files also where the old ones lie. */
+function fits(folder: string, free: number, taken = 0): boolean {
+  // What the disk keeps for a file is soon told, but a program may only have reserved it.
+  return [bytesKept, bytesWritten].some((bytesOf) => {
+    let [names, bytes] = [HEAD_ROOM, 0];
+    for (const { path, stats } of filesBelow(folder)) {
+      names += ENTRY_ROOM + 4 * path.length;
+      if (names > free) return false;
+      if (!stats.isFile()) continue;
+      for (const more of bytesOf(stats, nativePath(folder, path))) {
+        bytes += more;
+        if (names + bytes > free + taken) return false;
+      }
+    }
+    return true;
+  });
+}
+
 /** At most, but for a file with many holes. */
-function roomFor(folder: string): { names: number; bytes: number } {
-  const room = { names: HEAD_ROOM, bytes: 0 };
-  for (const { path, stats } of filesBelow(folder)) {
-    room.names += ENTRY_ROOM + 4 * path.length;
-    if (!stats.isFile()) continue;
-    const pieces = Math.ceil((stats.blocks * 512) / PIECE_BYTES);
-    room.bytes += Math.min(stats.size, pieces * PIECE_BYTES);
+function bytesKept({ size, blocks }: fs.Stats): number[] {
+  return [Math.min(size, Math.ceil((blocks * 512) / PIECE_BYTES) * PIECE_BYTES)];
+}
+
+function* bytesWritten({ size }: fs.Stats, path: string | Buffer): Generator<number> {
+  const room = Buffer.allocUnsafe(PIECE_BYTES);
+  let file: number | null = null;
+  try {
+    file = openPlain(path);
+    for (let at = 0; at < size; at += PIECE_BYTES) {
+      const piece = pieceOf(file, at, size, room);
+      if (!isEmpty(piece)) yield piece.length;
+    }
+  } catch {
+    // What nobody can read isn't written.
+  } finally {
+    if (file !== null) fs.closeSync(file);
   }
-  return room;
 }
 
 function packInto(target: number, closing: Closing): void {
-  const { folder, fileBytes, head, key, wrappedKey, letter, unmadeLinks } = closing;
+  const { folder, file, fileBytes, head, key, wrappedKey, letter, unmadeLinks } = closing;
   const writer = new RecordWriter(target, key);
   const packer = new Packer(folder, writer);
   if (letter) {
     // Without its letter the drive counts as closed: little may be left to do by then.
     packer.lookUntilSame(SHORT_MS);
+    if (packer.unsettledBytes > freeBytes(dirname(file))) throw failure('ENOSPC');
     unmapDrive(letter);
   }
   packer.lookUntilSame();
@@ -113,18 +140,26 @@ function packInto(target: number, closing: Closing): void {
   const more = writer.records - records;
   shorten(target, writer.finish(), fileBytes);
   writeList(folder, packer.packed());
-  putHead(target, { ...head, contents: { wrappedKey, records, more, room: packer.room } });
+  putHead(target, { ...head, contents: { wrappedKey, records, more, room: packer.room() } });
+}
+
+interface Added {
+  kind: 'folder' | 'file';
+  /** What it takes of a disk once it is put back. */
+  room: number;
 }
 
 /** Puts a folder into records that others may still change. */
 class Packer {
-  /** What the folder takes of its disk. */
-  room = 0;
+  /** Of files that somebody wrote to while they were added: they will come once more. */
+  unsettledBytes = 0;
   private readonly piece = Buffer.allocUnsafe(PIECE_BYTES);
   /** All that was ever added, each folder before what is in it. */
-  private readonly added = new Map<BytePath, 'folder' | 'file'>();
+  private readonly added = new Map<BytePath, Added>();
   /** What the last look found, by the marks with which it was added. */
   private found = new Map<BytePath, string>();
+  /** Files that were added since the looks began that are under way, by the same marks. */
+  private lately = new Map<BytePath, string>();
   private folders: { path: BytePath; stats: fs.Stats }[] = [];
   private links: Link[] = [];
   private readonly unreadable = new Set<BytePath>();
@@ -134,8 +169,12 @@ class Packer {
     private readonly writer: RecordWriter,
   ) {}
 
-  /** What one look misses because somebody moves it just then, the next one finds. A short one may be enough. */
+  /**
+   * What one look misses because somebody moves it just then, the next one finds. A short one may be enough. Each file is
+   * added once at most: one that a program writes to all the time would fill the disk.
+   */
   lookUntilSame(enoughMs = 0): void {
+    this.lately = new Map();
     for (let looks = 1; looks <= MOST_LOOKS; looks++) {
       const begun = performance.now();
       if (this.look() || performance.now() - begun < enoughMs) return;
@@ -145,6 +184,12 @@ class Packer {
   /** What rests in the records, as it was then. */
   *packed(): Generator<[BytePath, string]> {
     for (const entry of this.found) if (!this.unreadable.has(entry[0])) yield entry;
+  }
+
+  room(): number {
+    let room = 0;
+    for (const [path, added] of this.added) if (this.found.has(path)) room += added.room;
+    return room;
   }
 
   /** What can be told only once everything else was. */
@@ -166,21 +211,21 @@ class Packer {
     this.found = new Map();
     this.folders = [];
     this.links = [];
-    this.room = 0;
     let isSame = true;
     for (const { path, stats } of filesBelow(this.folder)) {
-      const mark = markOf(stats);
+      const lately = stats.isFile() ? this.lately.get(path) : undefined;
+      const mark = lately ?? markOf(stats);
       this.found.set(path, mark);
-      this.room += diskBytes(stats);
       if (stats.isDirectory()) this.folders.push({ path, stats });
       else if (stats.isSymbolicLink()) this.addLink(path);
       if (before.get(path) === mark) continue;
       isSame = false;
+      if (lately !== undefined) continue;
       const kind = kindOf(stats);
       // One can't be put back beside the other.
-      if ((this.added.get(path) ?? kind) !== kind) throw failure('EAGAIN');
+      if ((this.added.get(path)?.kind ?? kind) !== kind) throw failure('EAGAIN');
       if (kind === 'folder') this.addFolder(path);
-      else if (kind === 'file') this.addFile(path, stats);
+      else if (kind === 'file') this.addFile(path);
     }
     return isSame && this.found.size === before.size;
   }
@@ -192,18 +237,14 @@ class Packer {
   }
 
   private addFolder(path: BytePath): void {
+    this.unreadable.delete(path);
     if (!this.added.has(path)) this.writer.add({ kind: 'folder', path });
-    this.added.set(path, 'folder');
+    this.added.set(path, { kind: 'folder', room: DISK_BLOCK });
   }
 
-  private addFile(path: BytePath, { ctimeMs }: fs.Stats): void {
-    // What is written after this has other times.
-    if (Math.abs(Date.now() - ctimeMs) < CLOCK_STEP_MS) pause(CLOCK_STEP_MS);
+  private addFile(path: BytePath): void {
     this.unreadable.delete(path);
-    // It may have become a link or a pipe by now.
-    const flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK;
-    const open = () => fs.openSync(nativePath(this.folder, path), flags);
-    const file = this.tryTo(path, () => onceFreeSync(open));
+    const file = this.tryTo(path, () => onceFreeSync(() => openPlain(nativePath(this.folder, path))));
     if (file === null) return;
     try {
       this.addOpenFile(path, file);
@@ -215,24 +256,32 @@ class Packer {
   private addOpenFile(path: BytePath, file: number): void {
     const stats = fs.fstatSync(file);
     if (!stats.isFile()) return void this.unreadable.add(path);
+    // What is written after this has other times.
+    if (Math.abs(Date.now() - stats.ctimeMs) < CLOCK_STEP_MS) pause(CLOCK_STEP_MS);
+    const mark = markOf(stats);
+    for (const marks of [this.found, this.lately]) marks.set(path, mark);
     const { size, mtimeMs, mode } = stats;
     const end = { kind: 'file', path, size, mtimeMs, mode: mode & 0o777 } as const;
     if (this.added.has(path)) this.writer.add({ ...end, size: 0 });
-    this.added.set(path, 'file');
+    const added: Added = { kind: 'file', room: 0 };
+    this.added.set(path, added);
     for (let at = 0; at < size; at += PIECE_BYTES) {
-      const room = this.piece.subarray(0, Math.min(PIECE_BYTES, size - at));
-      const read = this.tryTo(path, () => readFully(file, room, at));
-      if (read === null) break;
-      const piece = room.subarray(0, read);
-      if (!piece.equals(ZEROS.subarray(0, read))) this.writer.add({ kind: 'piece', path, at }, piece);
+      const piece = this.tryTo(path, () => pieceOf(file, at, size, this.piece));
+      if (piece === null) break;
+      if (isEmpty(piece)) continue;
+      this.writer.add({ kind: 'piece', path, at }, piece);
+      added.room += Math.ceil(piece.length / DISK_BLOCK) * DISK_BLOCK;
     }
     this.writer.add(end);
+    if (markOf(fs.fstatSync(file)) !== mark) this.unsettledBytes += size;
   }
 
   private tryTo<Result>(path: BytePath, read: () => Result): Result | null {
     try {
       return read();
-    } catch {
+    } catch (error) {
+      // Nothing else keeps a file that can be read, and it won't for good.
+      if ((error as NodeJS.ErrnoException).code === 'EBUSY') throw failure('EHELD');
       this.unreadable.add(path);
       return null;
     }
@@ -240,6 +289,16 @@ class Packer {
 }
 
 const kindOf = (stats: fs.Stats) => (stats.isDirectory() ? 'folder' : stats.isFile() ? 'file' : 'other');
+
+/** A file may have become a link or a pipe by now, which nobody may follow or wait for. */
+const openPlain = (path: string | Buffer) => fs.openSync(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+
+function pieceOf(file: number, at: number, size: number, room: Buffer): Buffer {
+  const piece = room.subarray(0, Math.min(PIECE_BYTES, size - at));
+  return piece.subarray(0, readFully(file, piece, at));
+}
+
+const isEmpty = (piece: Buffer) => piece.equals(ZEROS.subarray(0, piece.length));
 
 /** A link that names the folder by its whole path follows it to the next one. */
 function linkAt(folder: string, path: BytePath): Link {

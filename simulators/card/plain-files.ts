@@ -8,7 +8,7 @@ import { flushFolderSync, flushSync, onceFreeSync } from '@corvel/windows-files'
 import { type BytePath, bytePath, withFile } from './space-file';
 
 const onWindows = process.platform === 'win32';
-const DISK_BLOCK = 4096;
+export const DISK_BLOCK = 4096;
 /** So many files are flushed or deleted at a time: a busy disk lets each wait. */
 const AT_ONCE = 16;
 
@@ -24,12 +24,6 @@ export const nativePath = (folder: string, path: BytePath) => native(join(bytePa
 export function freeBytes(folder: string): number {
   const { bavail, bsize } = fs.statfsSync(folder);
   return bavail * bsize;
-}
-
-/** What a file takes of its disk; not what a disk keeps ready for it to grow. */
-export function diskBytes(stats: fs.Stats): number {
-  if (stats.isDirectory()) return DISK_BLOCK;
-  return stats.isFile() ? Math.min(stats.blocks * 512, Math.ceil(stats.size / DISK_BLOCK) * DISK_BLOCK) : 0;
 }
 
 export interface Found {
@@ -147,7 +141,7 @@ async function remove(folder: string, path: BytePath, how: typeof unlink): Promi
   });
 }
 
-/** With all that is in it. */
+/** With all that is in it: for what nobody but us has seen. */
 export async function discard(folder: string): Promise<void> {
   try {
     fs.rmSync(folder, { recursive: true, force: true });
@@ -176,16 +170,15 @@ export function writeList(folder: string, packed: Iterable<[BytePath, string]>):
   flushFolderSync(dirname(folder));
 }
 
+/** Whether it is known what of the folder rests in a space file. */
+export const hasList = (folder: string) => fs.existsSync(listOf(folder));
+
 /**
- * Clears away what rests in a space file, or all of a folder that never was a volume. What else there is stays whole,
- * in a folder that is given back. Cut off, it can be done again.
+ * Clears away what rests in a space file. What else there is stays whole, in a folder that is given back. Cut off, it
+ * can be done again.
  */
 export async function clearAway(folder: string): Promise<string | null> {
   const list = listOf(folder);
-  if (!fs.existsSync(list)) {
-    await discard(folder);
-    return null;
-  }
   const folders: BytePath[] = [''];
   let batch: Promise<void>[] = [];
   for await (const line of createInterface({ input: fs.createReadStream(list) })) {
@@ -220,22 +213,37 @@ function isUnchanged(folder: string, path: BytePath, mark: string): boolean {
 /** Moves the folder, whole, to where nothing clears it away. Null if it couldn't be moved. */
 export function setAside(folder: string): string | null {
   // On the same disk, also where the user has moved the volumes.
-  const volumes = dirname(folder);
-  const aside = join(dirname(volumes), 'aside');
-  const target = join(aside, basename(folder));
+  const aside = join(dirname(dirname(folder)), 'aside');
+  // The next one may come from the same place.
+  const target = join(aside, `${basename(folder)}-${new Date().toISOString().replace(/[:.]/g, '-')}`);
   try {
     fs.mkdirSync(aside, { recursive: true, mode: 0o700 });
-    const move = () => fs.renameSync(folder, target);
+    if (move(folder, target)) for (const changed of [aside, dirname(folder)]) flushFolderSync(changed);
+  } catch {
+    // Where it lies now is all that counts.
+  }
+  return fs.existsSync(target) ? target : null;
+}
+
+/** Gives whether the folder could be moved to a place beside it, where it outlasts a power cut. */
+export function putInPlace(folder: string, place: string): boolean {
+  if (!move(folder, place)) return false;
+  flushFolderSync(dirname(place));
+  return true;
+}
+
+function move(folder: string, target: string): boolean {
+  const rename = () => onceFreeSync(() => fs.renameSync(folder, target));
+  try {
+    rename();
+  } catch {
     try {
-      move();
-    } catch {
       // Its owner may have made it read-only.
       fs.chmodSync(folder, 0o700);
-      move();
+      rename();
+    } catch {
+      return false;
     }
-    for (const changed of [aside, volumes]) flushFolderSync(changed);
-    return target;
-  } catch {
-    return null;
   }
+  return true;
 }

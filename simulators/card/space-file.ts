@@ -221,11 +221,12 @@ export class RecordWriter {
   }
 }
 
+/** Each record with its piece, and where it ends in the file. */
 export function* recordsOf(
   path: string,
   { records, more = 0 }: SpaceContents,
   key: Uint8Array,
-): Generator<[Entry | LateEntry, Buffer]> {
+): Generator<[Entry | LateEntry, Buffer, number]> {
   const block = Buffer.allocUnsafe(BLOCK_BYTES);
   let [begin, end, at] = [0, 0, HEAD_BYTES];
   const file = fs.openSync(path, 'r');
@@ -246,7 +247,7 @@ export function* recordsOf(
     for (let record = 0; record < records + more; record++) {
       const plain = opened(take(take(4).readUInt32BE()), key, record);
       const lineEnd = plain.indexOf('\n');
-      yield [entryIn(String(plain.subarray(0, lineEnd))), plain.subarray(lineEnd + 1)];
+      yield [entryIn(String(plain.subarray(0, lineEnd))), plain.subarray(lineEnd + 1), at - (end - begin)];
     }
   } finally {
     fs.closeSync(file);

@@ -21,6 +21,7 @@ import { lifeOf } from './host-life';
 import { type CardLevers, cardLevers } from './levers';
 import { Revisions } from './revisions';
 import { simulatedDriver } from './simulated-driver';
+import { putHead, RecordWriter, readHead, withFile } from './space-file';
 import { volumeDriver } from './volume-driver';
 
 const calls = vi.hoisted(() => {
@@ -143,6 +144,96 @@ it('keeps a file twice that a program still changes when all is packed', async (
   expect(textsIn(join(folder, 'aside', kept!))).toEqual({ a: 'a, later' });
   expect(said.mock.lastCall).toEqual([expect.stringContaining(kept!)]);
   expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'a', b: 'b' }]);
+});
+
+it('packs a file that is written to without end once before the letter goes and once after it', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const video = inDrive('video');
+  let opened = 0;
+  fs.writeFileSync(video, '');
+  calls.before = (call, path) => {
+    if (call === 'openSync' && path === video) opened += 1;
+    // Some of it before, some after the file was read.
+    if (/^(open|lstat|rm)Sync/.test(call)) fs.appendFileSync(video, '+');
+  };
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  calls.before = null;
+  const [kept] = fs.readdirSync(join(folder, 'aside'));
+  const whole = textsIn(join(folder, 'aside', kept!)).video!;
+  await mount();
+  expect([opened, whole.startsWith(textsIn(inDrive('')).video!)]).toEqual([2, true]);
+});
+
+it('keeps a folder that takes the place of a file just then', async () => {
+  fs.writeFileSync(inDrive('temporary'), '');
+  const root = inDrive('.');
+  calls.before = (call, path) => {
+    if (call === 'openSync' && path === join(root, 'temporary')) fs.rmSync(path);
+    if (call === 'rmSync' && path.endsWith('M.json')) fs.mkdirSync(join(root, 'temporary'));
+  };
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  calls.before = null;
+  expect([await mount(), fs.readdirSync(inDrive(''))]).toEqual([ok, ['temporary']]);
+});
+
+it('opens a space in which records stand that fit nothing, as an earlier version wrote them', async () => {
+  await driver.QCRDDismountVolume('M', true);
+  const key = randomBytes(32);
+  const { contents: _, ...head } = readHead(file())!;
+  withFile(file(), 'r+', (space) => {
+    const writer = new RecordWriter(space, key);
+    writer.add({ kind: 'folder', path: 'temporary' });
+    for (const path of ['temporary', 'nothing']) writer.add({ kind: 'gone', path });
+    writer.add({ kind: 'marks', path: 'temporary', mtimeMs: 0, mode: 0o700 });
+    writer.finish();
+    const wrappedKey = Buffer.from(sm2Encrypt(Buffer.from(head.publicKey, 'hex'), key)).toString('hex');
+    putHead(space, { ...head, contents: { wrappedKey, records: 1, more: 3 } });
+  });
+  expect([await mount(), fs.readdirSync(inDrive(''))]).toEqual([ok, ['temporary']]);
+});
+
+it('stays open while a program keeps a file to itself', async () => {
+  fs.writeFileSync(inDrive('mails'), 'kept');
+  calls.before = (call, path) => call === 'openSync' && path.endsWith('mails') && failWith('EBUSY');
+  expect([await driver.QCRDDismountVolume('M', true), driveExists('M')]).toEqual([refused(1), true]);
+  calls.before = null;
+  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+  expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { mails: 'kept' }]);
+});
+
+it('lies at the same place each time, and keeps what was saved there while it was closed or opened', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  const place = inDrive('.');
+  const save = (text: string) => {
+    fs.mkdirSync(place, { recursive: true });
+    fs.writeFileSync(join(place, 'document'), text);
+  };
+  save('sealed');
+  await driver.QCRDDismountVolume('M', true);
+  save('saved anyway');
+  calls.before = (call, path) => {
+    if (call !== 'openSync' || !path.endsWith('document') || path.startsWith(place)) return;
+    calls.before = null;
+    save('and again');
+  };
+  expect([await mount(), inDrive('.'), textsIn(place)]).toEqual([ok, place, { document: 'sealed' }]);
+  const kept = fs.readdirSync(join(folder, 'aside')).map((name) => join(folder, 'aside', name));
+  expect(kept.map(textsIn)).toEqual([{ document: 'saved anyway' }, { document: 'and again' }]);
+  expect(said.mock.calls.flat()).toEqual(kept.map((path) => expect.stringContaining(path)));
+});
+
+it('gives its space file the length back that only the records needed', async () => {
+  const MIB = 2 ** 20;
+  const lengths = [];
+  await driver.QCRDDismountVolume('M', true);
+  await driver.QCRDFormatVolume({ ...target('M', 'small'), allocSize: BigInt(MIB) });
+  for (const bytes of [2 * MIB, 0]) {
+    await mount('M', 'small');
+    fs.writeFileSync(inDrive('a'), randomBytes(bytes));
+    await driver.QCRDDismountVolume('M', true);
+    lengths.push(fs.statSync(file('small')).size);
+  }
+  expect(lengths).toEqual([expect.closeTo(2 * MIB, -4), MIB]);
 });
 
 itElsewhere('keeps a link that takes the place of a file or a folder just then', async () => {
@@ -287,6 +378,32 @@ it('opens and closes only with room for it, and loses nothing without', async ()
   expect([await close(), fs.statSync(file()).ino]).toEqual([ok, ino]);
   calls.before = null;
   expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: text }]);
+});
+
+itElsewhere('needs no room for what a program has only reserved', async () => {
+  execFileSync('fallocate', ['-l', '64M', inDrive('download')]);
+  calls.before = (call) => call === 'statfsSync' && { bavail: 1e6, bsize: 1 };
+  expect([await driver.QCRDDismountVolume('M', true), await mount()]).toEqual([ok, ok]);
+  expect(fs.statSync(inDrive('download')).size).toBe(2 ** 26);
+});
+
+it('keeps the time of each file however often it opens', async () => {
+  const names = ['1969-07-20', '1969-12-31T23:59:59.5', '1970-01-01', '2026-12-27T08:00:00.123'];
+  for (const name of names) {
+    const file = inDrive(name.replaceAll(':', '.'));
+    fs.writeFileSync(file, '');
+    fs.utimesSync(file, new Date(`${name}Z`), new Date(`${name}Z`));
+  }
+  fs.writeFileSync(inDrive('now'), '');
+  // To the microsecond.
+  const times = () =>
+    fs.readdirSync(inDrive('')).map((name) => Math.floor(fs.statSync(inDrive(name)).mtimeMs * 1000 + 0.25));
+  const before = times();
+  for (let opening = 0; opening < 5; opening++) {
+    await driver.QCRDDismountVolume('M', true);
+    await mount();
+  }
+  expect(times()).toEqual(before);
 });
 
 it('gives up an opening whose card is pulled', async () => {

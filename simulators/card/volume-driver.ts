@@ -7,17 +7,22 @@ import type { Card, Desk, MountFault } from './desk';
 import type { DriverLibrary } from './driver-library';
 import { type HostLife, isAnotherHost, ownLife } from './host-life';
 import { draftOf } from './pack';
-import { isForbidden } from './plain-files';
+import { hasList, isForbidden } from './plain-files';
 import { Revisions } from './revisions';
 import { isFull, type Link, readHead, type SpaceHead, withFile } from './space-file';
 import { done, type Failure, give, isRefusal, refuse, STATUS } from './statuses';
+import type { Opening } from './unpack';
 import { doHere, type VolumeWork } from './volume-work';
 
 const READY = 2;
 const CAN_GROW = 1;
 
-/** What stands behind a letter, named by the card host that made it; earlier versions didn't say when that began. */
-const VOLUME = /^(\d+)-(?:(\d+)-)?[0-9a-f]{8}$/;
+/**
+ * What a card host makes, by its name: an opening's draft, which gets the letter's name once it is whole. With earlier
+ * versions drives lay there, of which the first didn't say when the host began.
+ */
+const MADE = /^(\d+)-(?:(\d+)-)?[0-9a-f]{8}$/;
+const LETTER = /^[A-Z]$/;
 
 type VolumeHead = Omit<SpaceHead, 'contents'>;
 
@@ -36,16 +41,25 @@ interface Mount {
   more?: More;
 }
 
-interface More {
+interface More extends SpaceInUse {
   workerBegan: HostLife['began'];
-  /** The space file's length. */
+  /** The number of the folder that `behind` lies in. */
+  volumes: number;
+}
+
+interface SpaceInUse {
+  /** The length that building and growing gave the space file. Its records may need more for a while. */
   fileBytes: number;
   /** By which the space file is known wherever it lies: the keys of its contents before and after a closing. */
   contents: (string | null)[];
-  /** The number of the folder that `behind` lies in. */
-  volumes: number;
   /** That the space file holds, but this system lets nobody make. */
   unmadeLinks: Link[];
+}
+
+interface Device {
+  mount: Mount | null;
+  /** What an opening puts together, until it lies in its place. Nobody has seen it. */
+  draft?: string | null;
 }
 
 const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
@@ -54,7 +68,15 @@ function rootStands(letter: string): boolean {
   const entry = driveEntry(letter);
   return entry !== null && fs.existsSync(entry.folder);
 }
-const stands = ({ letter, behind }: Mount) => driveEntry(letter)?.folder === behind;
+const stands = ({ letter, behind }: Pick<Mount, 'letter' | 'behind'>) =>
+  driveEntry(letter)?.folder === behind;
+
+/** Whether another card host that is at work has made what has this name. */
+function isAnothers(name: string): boolean {
+  const [, pid, began] = MADE.exec(name) ?? [];
+  return pid !== undefined && isAnotherHost({ pid: Number(pid), began: began ? Number(began) : undefined });
+}
+
 const say = (text: string) => console.warn(`[card] ${text}`);
 
 const statOf = (path: string) => fs.statSync(path, { throwIfNoEntry: false }) ?? null;
@@ -66,8 +88,7 @@ function isThere(path: string): boolean {
   return false;
 }
 
-const deviceIn = (folder: string) =>
-  new Revisions<{ mount: Mount | null }>(join(folder, 'device'), () => ({ mount: null }));
+const deviceIn = (folder: string) => new Revisions<Device>(join(folder, 'device'), () => ({ mount: null }));
 
 /** What stands behind the letter of the open drive; null while none is open. */
 export function openDriveIn(folder: string): string | null {
@@ -87,7 +108,8 @@ export function volumeDriver(
 ): DriverLibrary {
   const device = deviceIn(folder);
   const volumes = join(folder, 'mounted');
-  const record = (mount: Mount | null) => device.change((state) => void Object.assign(state, { mount }));
+  const record = (mount: Mount | null, draft: string | null = null) =>
+    device.change((state) => void Object.assign(state, { mount, draft }));
 
   let last: Promise<unknown> = tidy().catch(() => undefined);
   /** One at a time, and a failure of the machine is the driver's status for it. */
@@ -108,7 +130,9 @@ export function volumeDriver(
 
   /** The mount, with its plain files where they lie now. There is none any more once somebody has deleted them. */
   function current(): Mount | null {
-    const { mount } = device.read();
+    const { mount, draft } = device.read();
+    // Its opening was cut off before anybody could see it.
+    if (draft && isThere(draft)) return null;
     if (!mount || isThere(mount.behind)) return mount;
     const place = statOf(volumes);
     const moved = place && join(fs.realpathSync(volumes), basename(mount.behind));
@@ -127,6 +151,11 @@ export function volumeDriver(
    * `opening` is the space file that is to be opened next.
    */
   async function tidy(opening?: string): Promise<void> {
+    const { draft } = device.read();
+    if (draft && isThere(draft) && !isAnothers(basename(draft))) {
+      record(null, draft);
+      await work('discard', draft).catch(() => undefined);
+    }
     const mount = current();
     const isLost = mount && opening && !spaceFileOf(mount);
     if (
@@ -138,26 +167,32 @@ export function volumeDriver(
       if (file) await putAway(mount, file);
       else if (opening) await setAside(mount);
     }
-    const names = isThere(volumes) ? fs.readdirSync(volumes) : [];
-    for (const name of new Set(names.map((name) => name.replace(/\.packed$/, '')))) {
-      const [, pid, began] = VOLUME.exec(name) ?? [];
+    if (!isThere(volumes)) return;
+    const home = fs.realpathSync(volumes);
+    const open = device.read().mount?.behind;
+    for (const name of new Set(fs.readdirSync(home).map((name) => name.replace(/\.packed$/, '')))) {
+      const place = join(home, name);
       // The user may have moved the volumes to where other files lie.
-      if (!pid || name === basename(device.read().mount?.behind ?? '')) continue;
-      const maker = { pid: Number(pid), began: began ? Number(began) : undefined };
-      if (!isAnotherHost(maker)) await clearAway(join(volumes, name));
+      if (!(LETTER.test(name) || MADE.test(name)) || place === open || isAnothers(name)) continue;
+      // A power cut can bring the letter of a closed drive back.
+      if (stands({ letter: name, behind: place })) unmapDrive(name);
+      if (hasList(place)) await clearAway(place);
+      // An earlier version had its drives there, to which programs may have saved later.
+      else if (MADE.test(name) && place !== draft) await keepSaved(place);
     }
   }
 
   async function putAway(mount: Mount, file: string): Promise<void> {
     if (mount.volume) await pack(mount, mount.volume, file);
     record(null);
-    await clearAway(mount.behind);
+    if (mount.volume) await clearAway(mount.behind);
+    else await work('discard', mount.behind);
   }
 
   async function pack(mount: Mount, head: VolumeHead, place: string): Promise<void> {
     // A link stays one.
     const file = isThere(place) ? fs.realpathSync(place) : place;
-    const fileBytes = Math.max(statOf(file)?.size ?? 0, mount.more?.fileBytes ?? 0, head.volumeBytes);
+    const fileBytes = Math.max(mount.more?.fileBytes ?? statOf(file)?.size ?? 0, head.volumeBytes);
     const before = contentsOf(statOf(file) && readHead(file));
     const unmadeLinks = mount.more?.unmadeLinks ?? [];
     let keepsOld = true;
@@ -191,15 +226,12 @@ export function volumeDriver(
     }
   }
 
-  const ofThisHost = (
-    mount: Omit<Mount, 'worker' | 'more'>,
-    more: Pick<More, 'fileBytes' | 'contents' | 'unmadeLinks'>,
-  ): Mount => {
+  const ofThisHost = (mount: Omit<Mount, 'worker' | 'more'>, space: SpaceInUse): Mount => {
     const { pid, began } = ownLife();
     return {
       ...mount,
       worker: pid,
-      more: { ...more, workerBegan: began, volumes: fs.statSync(volumes).ino },
+      more: { ...space, workerBegan: began, volumes: fs.statSync(volumes).ino },
     };
   };
 
@@ -221,28 +253,71 @@ export function volumeDriver(
     );
   }
 
+  /** Gives whether a folder is gone in which programs have saved what is in no space file. */
+  async function keepSaved(folder: string): Promise<boolean> {
+    const place = await work('setAside', folder);
+    if (place) say(`what was saved to ${folder} while the drive was closed lies readable in ${place}`);
+    return place !== null;
+  }
+
+  /** Where the drive of a letter lies each time it is open. Null while what stands there can't be moved. */
+  async function freePlace(letter: string): Promise<string | null> {
+    const place = join(fs.realpathSync(volumes), letter);
+    try {
+      fs.rmdirSync(place);
+    } catch {
+      // There is none, or something is in it.
+    }
+    if (!fs.lstatSync(place, { throwIfNoEntry: false })) return place;
+    // On Windows a program may still hold a file of the last time.
+    return !hasList(place) && (await keepSaved(place)) ? place : null;
+  }
+
+  /** Puts what an opening has made into its place, and gives where it lies then. */
+  async function settle(mount: Mount, draft: string): Promise<string> {
+    let { behind } = mount;
+    if (behind !== draft) {
+      record(mount, draft);
+      // A program may have saved there since, or hold a file of the drive already.
+      const isSettled = (await freePlace(mount.letter)) && (await work('putInPlace', draft, behind));
+      if (!isSettled) behind = draft;
+    }
+    record({ ...mount, behind });
+    return behind;
+  }
+
   /** Null when the card can't read the file: it is another card's, or damaged. */
   async function unpackFor(
     { card, insertion }: { card: Card; insertion: number },
-    file: string,
-    behind: string,
-  ) {
+    opening: Pick<Opening, 'file' | 'folder' | 'place'>,
+  ): Promise<{ volume: VolumeHead; space: SpaceInUse } | null> {
+    const { file } = opening;
     const head = readHead(file);
     // Volumes of a card that had no other key yet are encrypted for the one it was made with.
     const keys = [card.volumes, card.enc].find((pair) => pair?.publicKey === head?.publicKey);
     if (!head || !keys) return null;
     const { contents, ...volume } = head;
+    const fileBytes = fs.statSync(file).size;
     if (!contents) {
-      fs.mkdirSync(behind, { mode: 0o700 });
-      return { volume, contents: [null], unmadeLinks: [] };
+      fs.mkdirSync(opening.folder, { mode: 0o700 });
+      return { volume, space: { fileBytes, contents: [null], unmadeLinks: [] } };
     }
     const privateKey = Buffer.from(keys.privateKey, 'hex');
     const key = await compute('sm2Decrypt', privateKey, Buffer.from(contents.wrappedKey, 'hex'));
     if (!key) return null;
-    const opening = { file, contents, key, folder: behind };
     try {
-      const unmadeLinks = await work('unpack', opening, { folder, insertion });
-      return { volume, contents: [contents.wrappedKey], unmadeLinks };
+      const { recordsEnd, unmadeLinks } = await work(
+        'unpack',
+        { ...opening, contents, key },
+        { folder, insertion },
+      );
+      const space = {
+        // Only for its records a file ends with them.
+        fileBytes: recordsEnd === fileBytes ? volume.volumeBytes : fileBytes,
+        contents: [contents.wrappedKey],
+        unmadeLinks,
+      };
+      return { volume, space };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EDAMAGED') return null;
       throw error;
@@ -287,17 +362,23 @@ export function volumeDriver(
         fs.mkdirSync(volumes, { recursive: true, mode: 0o700 });
         const { pid, began } = ownLife();
         // By its real path, which tells whether a file lies in the drive.
-        const behind = join(fs.realpathSync(volumes), `${pid}-${began}-${randomBytes(4).toString('hex')}`);
-        const opened = login.decrypts && !fault ? await unpackFor(login, file, behind) : null;
-        const { volume = null, contents = [], unmadeLinks = [] } = opened ?? {};
-        if (!volume) fs.writeFileSync(behind, '');
+        const draft = join(fs.realpathSync(volumes), `${pid}-${began}-${randomBytes(4).toString('hex')}`);
+        record(null, draft);
         try {
-          record(ofThisHost({ letter, file, behind, volume }, { fileBytes: size, contents, unmadeLinks }));
+          const place = (await freePlace(letter)) ?? draft;
+          const opened =
+            login.decrypts && !fault ? await unpackFor(login, { file, folder: draft, place }) : null;
+          if (!opened) fs.writeFileSync(draft, '');
+          const { volume, space } = opened ?? {
+            volume: null,
+            space: { fileBytes: size, contents: [], unmadeLinks: [] },
+          };
+          const mount = ofThisHost({ letter, file, behind: volume ? place : draft, volume }, space);
+          const behind = await settle(mount, draft);
           if (fault !== 'no-drive') mapDrive(letter, behind, volume?.volumeBytes ?? size);
         } catch (error) {
-          // Nobody has seen it yet.
-          record(null);
-          await clearAway(behind);
+          // Nothing of it stays readable.
+          await tidy().catch(() => undefined);
           throw error;
         }
         return done;
@@ -358,7 +439,7 @@ export function volumeDriver(
         if (isRefusal(login)) return login;
         const mount = mountAt(letter);
         if (!mount?.volume || !stands(mount)) return refuse(STATUS.notExist);
-        const volumeBytes = fs.statSync(mount.file).size;
+        const volumeBytes = mount.more?.fileBytes ?? fs.statSync(mount.file).size;
         record({ ...mount, volume: { ...mount.volume, volumeBytes } });
         mapDrive(letter, mount.behind, volumeBytes);
         return done;

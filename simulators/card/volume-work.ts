@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads';
 import { openDesk } from './desk';
 import { pack } from './pack';
-import { clearAway, expectNoneOpen, setAside } from './plain-files';
+import { clearAway, discard, expectNoneOpen, putInPlace, setAside } from './plain-files';
 import { createSpaceFile } from './space-file';
 import { type Opening, unpack } from './unpack';
 
@@ -18,6 +18,8 @@ const works = {
   expectNoneOpen,
   pack,
   clearAway,
+  discard,
+  putInPlace,
   setAside,
   unpack: (opening: Opening, { folder, insertion }: Presence) => {
     const desk = openDesk(folder);
