@@ -50,8 +50,7 @@ export const draftOf = (file: string) => `${file}.new`;
 
 /**
  * Puts the folder into the space file, and notes beside the folder what of it rests there. Without room ("ENOSPC") it
- * writes nothing. "EAGAIN" says that a file became a folder meanwhile, say, or a folder a link; "EHELD" that a program
- * keeps a file to itself.
+ * writes nothing. "EHELD" says that a program keeps a file to itself.
  */
 export async function pack(closing: Closing): Promise<void> {
   const { folder, file, fileBytes, keepsOld } = closing;
@@ -223,11 +222,22 @@ class Packer {
       if (lately !== undefined) continue;
       const kind = kindOf(stats);
       // One can't be put back beside the other.
-      if ((this.added.get(path)?.kind ?? kind) !== kind) throw failure('EAGAIN');
+      if ((this.added.get(path)?.kind ?? kind) !== kind) this.withdraw(path);
       if (kind === 'folder') this.addFolder(path);
       else if (kind === 'file') this.addFile(path);
     }
     return isSame && this.found.size === before.size;
+  }
+
+  /** With all that was in it, if it was a folder. */
+  private withdraw(path: BytePath): void {
+    const isFolder = this.added.get(path)?.kind === 'folder';
+    const within = isFolder ? [...this.added.keys()].filter((other) => other.startsWith(path + sep)) : [];
+    for (const gone of [path, ...within].reverse()) {
+      this.writer.add({ kind: 'gone', path: gone });
+      this.added.delete(gone);
+      this.lately.delete(gone);
+    }
   }
 
   private addLink(path: BytePath): void {

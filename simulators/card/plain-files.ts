@@ -191,13 +191,12 @@ export async function clearAway(folder: string): Promise<string | null> {
   }
   await Promise.all(batch);
   for (const path of folders.reverse()) await remove(folder, path, rmdir);
-  const moved = fs.existsSync(folder) && setAside(folder);
-  if (fs.existsSync(folder)) {
-    // On Windows a program may still hold a file there: then the next time will do.
-    return onWindows ? null : folder;
-  }
+  const isLeft = fs.existsSync(folder);
+  const place = isLeft ? setAside(folder) : null;
+  // On Windows a program may still hold a file there: then the next time will do.
+  if (isLeft && !place) return onWindows ? null : folder;
   fs.rmSync(list, { force: true });
-  return moved || null;
+  return place;
 }
 
 function isUnchanged(folder: string, path: BytePath, mark: string): boolean {

@@ -62,7 +62,9 @@ export interface Link {
 
 /** What comes last, in this order. */
 export type LateEntry =
-  /** Was deleted or moved after it was written here. */
+  /**
+   * Was deleted or moved after it was written here. Comes at once where something of another kind has taken its place.
+   */
   | { kind: 'gone'; path: BytePath }
   | ({ kind: 'link' } & Link)
   /** Of a folder, after those within it. */

@@ -164,16 +164,43 @@ it('packs a file that is written to without end once before the letter goes and 
   expect([opened, whole.startsWith(textsIn(inDrive('')).video!)]).toEqual([2, true]);
 });
 
-it('keeps a folder that takes the place of a file just then', async () => {
-  fs.writeFileSync(inDrive('temporary'), '');
-  const root = inDrive('.');
-  calls.before = (call, path) => {
-    if (call === 'openSync' && path === join(root, 'temporary')) fs.rmSync(path);
-    if (call === 'rmSync' && path.endsWith('M.json')) fs.mkdirSync(join(root, 'temporary'));
+describe('when something of another kind takes a place just then', () => {
+  let root: string;
+  beforeEach(() => {
+    root = inDrive('.');
+  });
+  const put = (name: string, text: string) => {
+    fs.rmSync(join(root, name), { recursive: true, force: true });
+    fs.mkdirSync(join(root, dirname(name)), { recursive: true });
+    fs.writeFileSync(join(root, name), text);
   };
-  expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
-  calls.before = null;
-  expect([await mount(), fs.readdirSync(inDrive(''))]).toEqual([ok, ['temporary']]);
+  async function closeWhile(change: () => void) {
+    const before = calls.before;
+    calls.before = (call, path) => {
+      before?.(call, path);
+      if (call === 'rmSync' && path.endsWith('M.json')) change();
+    };
+    expect(await driver.QCRDDismountVolume('M', true)).toEqual(ok);
+    calls.before = null;
+    expect(await mount()).toEqual(ok);
+  }
+
+  it('keeps a folder for a file that could not be read any more', async () => {
+    put('temporary', '');
+    calls.before = (call, path) => call === 'openSync' && path === join(root, 'temporary') && fs.rmSync(path);
+    await closeWhile(() => fs.mkdirSync(join(root, 'temporary')));
+    expect(fs.readdirSync(inDrive(''))).toEqual(['temporary']);
+  });
+
+  it('keeps a folder with its files for a file, and a file for a folder', async () => {
+    for (const name of ['file', 'folder/b/c']) put(name, 'first');
+    await closeWhile(() => {
+      fs.rmSync(join(root, 'file'));
+      put('file/b', 'then');
+      put('folder', 'then');
+    });
+    expect(textsIn(inDrive(''))).toEqual({ 'file/b': 'then', folder: 'then' });
+  });
 });
 
 it('opens a space in which records stand that fit nothing, as an earlier version wrote them', async () => {

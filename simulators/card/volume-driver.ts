@@ -195,8 +195,7 @@ export function volumeDriver(
     const fileBytes = Math.max(mount.more?.fileBytes ?? statOf(file)?.size ?? 0, head.volumeBytes);
     const before = contentsOf(statOf(file) && readHead(file));
     const unmadeLinks = mount.more?.unmadeLinks ?? [];
-    let keepsOld = true;
-    for (let triesLeft = 2; ; triesLeft--) {
+    for (const keepsOld of [true, false]) {
       const key = new Uint8Array(randomBytes(32));
       const wrappedKey = hexOf(await compute('sm2Encrypt', Buffer.from(head.publicKey, 'hex'), key));
       record(
@@ -217,11 +216,8 @@ export function volumeDriver(
       try {
         return await work('pack', closing);
       } catch (error) {
-        const hasChanged = (error as NodeJS.ErrnoException).code === 'EAGAIN';
         // The disk was fuller than it looked, or another program holds the old file.
-        const wantsOld = keepsOld && (isFull(error) || isForbidden(error));
-        if (triesLeft === 0 || !(hasChanged || wantsOld)) throw error;
-        if (wantsOld) keepsOld = false;
+        if (!keepsOld || !(isFull(error) || isForbidden(error))) throw error;
       }
     }
   }
