@@ -24,6 +24,8 @@ const CLOCK_STEP_MS = 20;
 /** A program that writes without end keeps no drive open. */
 const MOST_LOOKS = 4;
 const SHORT_MS = 5000;
+/** A file that was changed within so long is probably still being written. */
+const LATELY_MS = 5000;
 const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants;
 
 export interface Closing {
@@ -124,13 +126,12 @@ function* bytesWritten({ size }: fs.Stats, path: string | Buffer): Generator<num
 }
 
 function packInto(target: number, closing: Closing): void {
-  const { folder, file, fileBytes, head, key, wrappedKey, letter, unmadeLinks } = closing;
+  const { folder, fileBytes, head, key, wrappedKey, letter, unmadeLinks } = closing;
   const writer = new RecordWriter(target, key);
   const packer = new Packer(folder, writer);
   if (letter) {
     // Without its letter the drive counts as closed: little may be left to do by then.
-    packer.lookUntilSame(SHORT_MS);
-    if (packer.unsettledBytes > freeBytes(dirname(file))) throw failure('ENOSPC');
+    packer.lookUntilSame(true);
     unmapDrive(letter);
   }
   packer.lookUntilSame();
@@ -150,8 +151,6 @@ interface Added {
 
 /** Puts a folder into records that others may still change. */
 class Packer {
-  /** Of files that somebody wrote to while they were added: they will come once more. */
-  unsettledBytes = 0;
   private readonly piece = Buffer.allocUnsafe(PIECE_BYTES);
   /** All that was ever added, each folder before what is in it. */
   private readonly added = new Map<BytePath, Added>();
@@ -169,14 +168,15 @@ class Packer {
   ) {}
 
   /**
-   * What one look misses because somebody moves it just then, the next one finds. A short one may be enough. Each file is
-   * added once at most: one that a program writes to all the time would fill the disk.
+   * What one look misses because somebody moves it just then, the next one finds. Each file is added once at most: one
+   * that is written to without end would fill the disk. Early looks leave long ones of that kind to the later ones, and
+   * a short look is enough.
    */
-  lookUntilSame(enoughMs = 0): void {
+  lookUntilSame(isEarly = false): void {
     this.lately = new Map();
     for (let looks = 1; looks <= MOST_LOOKS; looks++) {
       const begun = performance.now();
-      if (this.look() || performance.now() - begun < enoughMs) return;
+      if (this.look(isEarly) || (isEarly && performance.now() - begun < SHORT_MS)) return;
     }
   }
 
@@ -205,13 +205,14 @@ class Packer {
   }
 
   /** Returns whether all was as the last look had found it. */
-  private look(): boolean {
+  private look(isEarly: boolean): boolean {
     const before = this.found;
     this.found = new Map();
     this.folders = [];
     this.links = [];
     let isSame = true;
     for (const { path, stats } of filesBelow(this.folder)) {
+      if (isEarly && isBeingWritten(stats)) continue;
       const lately = stats.isFile() ? this.lately.get(path) : undefined;
       const mark = lately ?? markOf(stats);
       this.found.set(path, mark);
@@ -283,7 +284,6 @@ class Packer {
       added.room += Math.ceil(piece.length / DISK_BLOCK) * DISK_BLOCK;
     }
     this.writer.add(end);
-    if (markOf(fs.fstatSync(file)) !== mark) this.unsettledBytes += size;
   }
 
   private tryTo<Result>(path: BytePath, read: () => Result): Result | null {
@@ -297,6 +297,9 @@ class Packer {
     }
   }
 }
+
+const isBeingWritten = (stats: fs.Stats) =>
+  stats.isFile() && stats.size > PIECE_BYTES && Math.abs(Date.now() - stats.mtimeMs) < LATELY_MS;
 
 const kindOf = (stats: fs.Stats) => (stats.isDirectory() ? 'folder' : stats.isFile() ? 'file' : 'other');
 

@@ -146,11 +146,14 @@ it('keeps a file twice that a program still changes when all is packed', async (
   expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'a', b: 'b' }]);
 });
 
-it('packs a file that is written to without end once before the letter goes and once after it', async () => {
+it.each([
+  ['a short file before the letter goes and after it', 1, 2],
+  ['a long one only after it', 2 ** 21, 1],
+])('packs %s while a program writes to it without end', async (_case, bytes, times) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const video = inDrive('video');
   let opened = 0;
-  fs.writeFileSync(video, '');
+  fs.writeFileSync(video, '+'.repeat(bytes));
   calls.before = (call, path) => {
     if (call === 'openSync' && path === video) opened += 1;
     // Some of it before, some after the file was read.
@@ -161,7 +164,7 @@ it('packs a file that is written to without end once before the letter goes and 
   const [kept] = fs.readdirSync(join(folder, 'aside'));
   const whole = textsIn(join(folder, 'aside', kept!)).video!;
   await mount();
-  expect([opened, whole.startsWith(textsIn(inDrive('')).video!)]).toEqual([2, true]);
+  expect([opened, whole.startsWith(textsIn(inDrive('')).video!)]).toEqual([times, true]);
 });
 
 describe('when something of another kind takes a place just then', () => {
