@@ -110,7 +110,7 @@ function bytesKept({ size, blocks }: fs.Stats): number[] {
 }
 
 function* bytesWritten({ size }: fs.Stats, path: string | Buffer): Generator<number> {
-  const room = Buffer.allocUnsafe(PIECE_BYTES);
+  const room = Buffer.allocUnsafe(Math.min(size, PIECE_BYTES));
   let file: number | null = null;
   try {
     file = openPlain(path);
@@ -156,7 +156,7 @@ class Packer {
   private readonly added = new Map<BytePath, Added>();
   /** What the last look found, by the marks with which it was added. */
   private found = new Map<BytePath, string>();
-  /** Files that were added since the looks began that are under way, by the same marks. */
+  /** Files that the looks under way have added, by the same marks. */
   private lately = new Map<BytePath, string>();
   private folders: { path: BytePath; stats: fs.Stats }[] = [];
   private links: Link[] = [];

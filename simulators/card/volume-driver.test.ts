@@ -485,6 +485,33 @@ it('sets aside what nobody may read, wherever the closing is cut off, and leaves
   }
 }, 30_000);
 
+it('opens whole wherever an opening was cut off, and leaves no copy readable', async () => {
+  const files = { a: 'a', 'b/c': 'c' };
+  for (const [name, text] of Object.entries(files)) {
+    fs.mkdirSync(dirname(inDrive(name)), { recursive: true });
+    fs.writeFileSync(inDrive(name), text);
+  }
+  let isCut = true;
+  for (let last = 0; isCut; last++) {
+    await driver.QCRDDismountVolume('M', true);
+    let changes = 0;
+    calls.before = (call) => {
+      // Nothing changes any more after that call.
+      if (/^(write|ftrunc|rename|link|unlink|rm|mkdir|chmod|utimes)/.test(call) && ++changes > last)
+        failWith('EIO');
+    };
+    await mount();
+    isCut = changes > last;
+    calls.before = null;
+    driver = startDriver();
+    await driver.QCRDDismountVolume('M', true);
+    const where = `cut off after ${last} calls`;
+    expect(fs.readdirSync(join(folder, 'mounted')), where).toEqual([]);
+    expect([await mount(), textsIn(inDrive(''))], where).toEqual([ok, files]);
+  }
+  expect(fs.existsSync(join(folder, 'aside'))).toBe(false);
+}, 30_000);
+
 describe('when a start finds the drive still open', () => {
   const text = 'written since';
   let plain: string;
