@@ -1,5 +1,6 @@
 /** The folder of plain files that an open volume is, and how it goes away again. */
 import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import * as fs from 'node:fs';
 import { chmod, open, rmdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -11,6 +12,7 @@ const onWindows = process.platform === 'win32';
 export const DISK_BLOCK = 4096;
 /** So many files are flushed or deleted at a time: a busy disk lets each wait. */
 const AT_ONCE = 16;
+const MOST_TRIES = 20;
 
 /** As the system's functions take it. Long paths work on Windows only as text. */
 export function native(path: BytePath): string | Buffer {
@@ -211,24 +213,60 @@ function isUnchanged(folder: string, path: BytePath, mark: string): boolean {
 
 /** Moves the folder, whole, to where nothing clears it away. Null if it couldn't be moved. */
 export function setAside(folder: string): string | null {
-  // On the same disk, also where the user has moved the volumes.
-  const aside = join(dirname(dirname(folder)), 'aside');
-  // The next one may come from the same place.
-  const target = join(aside, `${basename(folder)}-${new Date().toISOString().replace(/[:.]/g, '-')}`);
+  const target = moveAside(folder);
   try {
-    fs.mkdirSync(aside, { recursive: true, mode: 0o700 });
-    if (move(folder, target)) for (const changed of [aside, dirname(folder)]) flushFolderSync(changed);
+    if (target) for (const changed of [target, folder]) flushFolderSync(dirname(changed));
   } catch {
-    // Where it lies now is all that counts.
+    // It lies there all the same.
   }
-  return fs.existsSync(target) ? target : null;
+  return target;
 }
 
-/** Gives whether the folder could be moved to a place beside it, where it outlasts a power cut. */
-export function putInPlace(folder: string, place: string): boolean {
-  if (!move(folder, place)) return false;
-  flushFolderSync(dirname(place));
-  return true;
+/**
+ * Puts a folder into a place beside it, where it outlasts a power cut. What others have put there is set aside, whole.
+ * `isDone` is false where one of them can't be moved.
+ */
+export function putInPlace(folder: string, place: string): { isDone: boolean; aside: string[] } {
+  const aside: string[] = [];
+  let isDone = false;
+  // A program that saves there over and over may make the place anew between two steps.
+  for (let tries = 0; tries < MOST_TRIES && !isDone; tries++) {
+    if (!removeEmpty(place)) {
+      const target = moveAside(place);
+      if (!target) break;
+      aside.push(target);
+    }
+    isDone = move(folder, place);
+    if (!isDone && !exists(place)) break;
+  }
+  for (const changed of new Set([place, ...aside].map(dirname))) flushFolderSync(changed);
+  return { isDone, aside };
+}
+
+const exists = (path: string) => fs.lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
+/** Gives whether nothing stands there any more. */
+function removeEmpty(place: string): boolean {
+  try {
+    fs.rmdirSync(place);
+  } catch {
+    // There is none, or something is in it.
+  }
+  return !exists(place);
+}
+
+function moveAside(folder: string): string | null {
+  // On the same disk, also where the user has moved the volumes.
+  const aside = join(dirname(dirname(folder)), 'aside');
+  // The next one may come from the same place in the same moment.
+  const now = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
+  const target = join(aside, `${basename(folder)}-${now}-${randomBytes(3).toString('hex')}`);
+  try {
+    fs.mkdirSync(aside, { recursive: true, mode: 0o700 });
+  } catch {
+    return null;
+  }
+  return move(folder, target) ? target : null;
 }
 
 function move(folder: string, target: string): boolean {

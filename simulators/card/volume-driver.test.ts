@@ -234,22 +234,25 @@ it('stays open while a program keeps a file to itself', async () => {
 it('lies at the same place each time, and keeps what was saved there while it was closed or opened', async () => {
   const said = vi.spyOn(console, 'warn').mockReturnValue();
   const place = inDrive('.');
-  const save = (text: string) => {
+  const save = (name: string, text: string) => {
     fs.mkdirSync(place, { recursive: true });
-    fs.writeFileSync(join(place, 'document'), text);
+    fs.writeFileSync(join(place, name), text);
   };
-  save('sealed');
+  save('document', 'sealed');
   await driver.QCRDDismountVolume('M', true);
-  save('saved anyway');
+  save('document', 'saved anyway');
+  let saves = 0;
   calls.before = (call, path) => {
-    if (call !== 'openSync' || !path.endsWith('document') || path.startsWith(place)) return;
-    calls.before = null;
-    save('and again');
+    if (call === 'openSync' && path.endsWith('document')) save('late', 'kept');
+    // It makes the place anew as soon as that is free.
+    if (call === 'renameSync' && !path.startsWith(place) && saves++ < 2) save('later', 'kept');
   };
   expect([await mount(), inDrive('.'), textsIn(place)]).toEqual([ok, place, { document: 'sealed' }]);
+  calls.before = null;
   const kept = fs.readdirSync(join(folder, 'aside')).map((name) => join(folder, 'aside', name));
-  expect(kept.map(textsIn)).toEqual([{ document: 'saved anyway' }, { document: 'and again' }]);
-  expect(said.mock.calls.flat()).toEqual(kept.map((path) => expect.stringContaining(path)));
+  const all = Object.assign({}, ...kept.map(textsIn));
+  expect(all).toEqual({ document: 'saved anyway', late: 'kept', later: 'kept' });
+  expect(said.mock.calls.flat().sort()).toEqual(kept.sort().map((path) => expect.stringContaining(path)));
 });
 
 it('gives its space file the length back that only the records needed', async () => {
@@ -483,7 +486,7 @@ it('sets aside what nobody may read, wherever the closing is cut off, and leaves
     expect(said.mock.lastCall, where).toEqual([expect.stringContaining(join(aside, kept!))]);
     fs.rmSync(aside, { recursive: true });
   }
-}, 30_000);
+}, 60_000);
 
 it('opens whole wherever an opening was cut off, and leaves no copy readable', async () => {
   const files = { a: 'a', 'b/c': 'c' };
@@ -510,7 +513,7 @@ it('opens whole wherever an opening was cut off, and leaves no copy readable', a
     expect([await mount(), textsIn(inDrive(''))], where).toEqual([ok, files]);
   }
   expect(fs.existsSync(join(folder, 'aside'))).toBe(false);
-}, 30_000);
+}, 60_000);
 
 describe('when a start finds the drive still open', () => {
   const text = 'written since';

@@ -178,7 +178,7 @@ export function volumeDriver(
       if (stands({ letter: name, behind: place })) unmapDrive(name);
       if (hasList(place)) await clearAway(place);
       // An earlier version had its drives there, to which programs may have saved later.
-      else if (MADE.test(name) && place !== draft) await keepSaved(place);
+      else if (MADE.test(name) && place !== draft) sayKept(place, await work('setAside', place));
     }
   }
 
@@ -249,34 +249,18 @@ export function volumeDriver(
     );
   }
 
-  /** Gives whether a folder is gone in which programs have saved what is in no space file. */
-  async function keepSaved(folder: string): Promise<boolean> {
-    const place = await work('setAside', folder);
-    if (place) say(`what was saved to ${folder} while the drive was closed lies readable in ${place}`);
-    return place !== null;
-  }
-
-  /** Where the drive of a letter lies each time it is open. Null while what stands there can't be moved. */
-  async function freePlace(letter: string): Promise<string | null> {
-    const place = join(fs.realpathSync(volumes), letter);
-    try {
-      fs.rmdirSync(place);
-    } catch {
-      // There is none, or something is in it.
-    }
-    if (!fs.lstatSync(place, { throwIfNoEntry: false })) return place;
-    // On Windows a program may still hold a file of the last time.
-    return !hasList(place) && (await keepSaved(place)) ? place : null;
-  }
+  const sayKept = (place: string, aside: string | null) =>
+    aside && say(`what was saved to ${place} while the drive was closed lies readable in ${aside}`);
 
   /** Puts what an opening has made into its place, and gives where it lies then. */
   async function settle(mount: Mount, draft: string): Promise<string> {
     let { behind } = mount;
     if (behind !== draft) {
       record(mount, draft);
-      // A program may have saved there since, or hold a file of the drive already.
-      const isSettled = (await freePlace(mount.letter)) && (await work('putInPlace', draft, behind));
-      if (!isSettled) behind = draft;
+      const { isDone, aside } = await work('putInPlace', draft, behind);
+      for (const kept of aside) sayKept(behind, kept);
+      // On Windows a program may hold a file there, or one of the drive already.
+      if (!isDone) behind = draft;
     }
     record({ ...mount, behind });
     return behind;
@@ -361,7 +345,9 @@ export function volumeDriver(
         const draft = join(fs.realpathSync(volumes), `${pid}-${began}-${randomBytes(4).toString('hex')}`);
         record(null, draft);
         try {
-          const place = (await freePlace(letter)) ?? draft;
+          const home = join(dirname(draft), letter);
+          // On Windows a program may still hold a file of the last time there.
+          const place = hasList(home) ? draft : home;
           const opened =
             login.decrypts && !fault ? await unpackFor(login, { file, folder: draft, place }) : null;
           if (!opened) fs.writeFileSync(draft, '');
