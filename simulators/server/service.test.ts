@@ -1,7 +1,10 @@
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import type { AddressInfo, Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { WebSocket } from 'ws';
 import { SESSION_LIFE_MS } from './account/sessions';
 import { type Service, startService } from './service';
 
@@ -192,6 +195,36 @@ it('remembers accounts, sessions, codes and tickets over a restart, none of them
   ).toBe(200);
   const stored = readFileSync(join(folder, 'records.log'), 'utf8');
   for (const secret of ['abcd1234', session.body.token, recoveryTicket]) expect(stored).not.toContain(secret);
+});
+
+it('ends a push connection without a verdict for as long as it knows no session', async () => {
+  const session = await register();
+  const { userId } = session.body as unknown as SessionRecord;
+  const headers = headersOf(session);
+  const connect = (server: Server) => {
+    const { port } = server.address() as AddressInfo;
+    return new WebSocket(`ws://127.0.0.1:${port}/v1/push/connect`, { headers });
+  };
+  let server!: Server;
+  const next = startService({
+    folder,
+    port: 0,
+    deliverSms: () => undefined,
+    prepare: (app) => {
+      server = app.server;
+    },
+  });
+  // Its port answers, while it waits for the folder.
+  await once(server, 'listening');
+  const early = connect(server).on('error', () => undefined);
+  expect(await new Promise((closed) => early.on('close', closed))).toBe(1006);
+
+  await service.close();
+  service = await next;
+  const socket = connect(server);
+  await once(socket, 'open');
+  service.world.push.tell([userId], 'profile-changed');
+  expect(String(await once(socket, 'message'))).toContain('profile-changed');
 });
 
 it('slows down whoever guesses a password', async () => {
