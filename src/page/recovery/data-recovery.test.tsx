@@ -157,6 +157,38 @@ describe('the verification', () => {
     expect(runtime.atoms.get('nav.section').get()).toBe('overview');
   });
 
+  it('shows nothing as checked for a card that comes back, until all has been', async () => {
+    const isReset = async () => {
+      await see('datarecovery.verify.title');
+      await button('datarecovery.verify.start');
+      expect(rows()).toEqual(['pending', 'pending', 'pending', 'pending']);
+    };
+    const pullAndInsert = () => {
+      card(NO_CARD);
+      card({ kind: 'loading' });
+    };
+    check({ kind: 'loading' }, { 'recovery.verify': () => ({ state: 'incomplete', ...findings }) });
+    await press('datarecovery.verify.start');
+    await button('datarecovery.verify.continue');
+    pullAndInsert();
+    await isReset();
+
+    const late = heldForAll<RecoveryVerifyResult>();
+    bridge.answer({ 'recovery.verify': late.ask });
+    await press('datarecovery.verify.start');
+    pullAndInsert();
+    await late.give({ state: 'incomplete', ...findings });
+    await isReset();
+
+    const last = heldForAll<RecoveryVerifyResult>();
+    bridge.answer({ 'recovery.verify': last.ask });
+    await press('datarecovery.verify.start');
+    pullAndInsert();
+    const record = { caseId: 'case-1', completedAt: null };
+    await last.give({ state: 'completed', record, ...findings });
+    await see('datarecovery.verify.done');
+  });
+
   it('says what a long verification waits for, as long as it does', async () => {
     const verification = heldForAll<RecoveryVerifyResult>();
     check({ kind: 'loading' }, { 'recovery.verify': verification.ask });

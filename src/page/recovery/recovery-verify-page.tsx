@@ -96,6 +96,8 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
   const vault = useAtomValue(status);
   const navigate = useNavigate();
   const [result, setResult] = useState<VerificationResult | null>(null);
+  const isCardNeeded = needsCard(vault);
+  const cardsGone = useRef(0);
   const [running, during] = useBusy();
   const awaitsMaterials = useAwaitsMaterials(running, api);
   const [reached, setReached] = useState<ResetPinPhase>('entry');
@@ -105,11 +107,20 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
   // A card that comes back begins anew.
   if (reached !== 'entry' && !(asksPin && isResetting)) setReached('entry');
 
+  // What was found counts for as long as the card stays. Only a completed recovery is over for good.
+  useEffect(() => {
+    if (!isCardNeeded) return;
+    cardsGone.current += 1;
+    setResult((last) => (last?.state === 'completed' ? last : null));
+  }, [isCardNeeded]);
+
   async function verify() {
+    const goneBefore = cardsGone.current;
     const found = await api.verify().catch(() => ({ state: 'not-ready' }) as const);
-    if (found.state !== 'not-ready') setResult(found);
-    // What the card needs shows by itself, and its owner may be at it already.
-    else if (!needsCard(status.get())) onNotReady();
+    if (found.state === 'not-ready') {
+      // What the card needs shows by itself, and its owner may be at it already.
+      if (!needsCard(status.get())) onNotReady();
+    } else if (found.state === 'completed' || cardsGone.current === goneBefore) setResult(found);
   }
 
   const wayBack = <WayBack onClick={onExit}>{lookup('datarecovery.back')}</WayBack>;
@@ -126,7 +137,7 @@ export function RecoveryVerifyPage({ onExit, onNotReady, api }: RecoveryVerifyPa
       </StepPage>
     );
   }
-  if (needsCard(vault) && result?.state !== 'completed') return <CardNeeded vault={vault} footer={wayBack} />;
+  if (isCardNeeded && result?.state !== 'completed') return <CardNeeded vault={vault} footer={wayBack} />;
   return (
     <Findings
       result={result}
