@@ -50,7 +50,7 @@ interface ItemProps extends ConversationRow {
 
 const ConversationListItem = memo((props: ItemProps) => {
   const { id, name, avatarSrc, summary, time, unread, unreadCount, selected, tabStop, onSelect } = props;
-  const { node, press } = usePressRipple({}, {});
+  const { node, press } = usePressRipple({ testId: 'conv-item-ripple' }, {});
   return (
     <li>
       <button
