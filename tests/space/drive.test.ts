@@ -165,6 +165,15 @@ it.each(['nothing', 'a stick'])('is open no longer once it was ejected and %s st
   holdsTheFile(client.drives.folder('M')!);
 });
 
+it('warns of unsaved changes also when it has gone before anybody misses the card', async () => {
+  client.drives.unmap('M');
+  expect(await ask(client, 'space.status')).toEqual({ kind: 'not-open' });
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card', notice: 'closed' });
+  client.card.insert();
+  holdsTheFile(await openDrive(client));
+});
+
 it('keeps the user signed in while the drive cannot be closed', async () => {
   refuseToClose(2);
   expect(await ask(client, 'settings.logout')).toEqual({ ok: false, reason: 'space-close-failed' });

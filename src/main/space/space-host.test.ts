@@ -2,7 +2,13 @@ import { INITIAL_CARD_PRESENCE_VIEW } from '@corvel/shell-contract/card-presence
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { CloseDelay, SpaceCapacity, SpacePinResult } from '#shared/space';
 import type { CardPinCheck, DetectInspection } from '../activation/activation-host';
-import { type MountOutcome, RECHECK_SETTLE_MS, SpaceHost, type SpaceHostDeps } from './space-host';
+import {
+  CARD_MISSED_MS,
+  type MountOutcome,
+  RECHECK_SETTLE_MS,
+  SpaceHost,
+  type SpaceHostDeps,
+} from './space-host';
 
 const PIN = '12345678';
 const OWN: DetectInspection = { result: { outcome: 'already-current-account', cardTail: 'AAAA' } };
@@ -11,7 +17,7 @@ const FLAGS = { fault: false, loggedIn: false, activated: true, locked: false, b
 let deps: SpaceHostDeps;
 let host: SpaceHost;
 let drive: string | null;
-let isReadable: boolean;
+let isLost: boolean;
 let isClosing: boolean;
 let delay: CloseDelay | null;
 let closes: AbortController;
@@ -40,7 +46,7 @@ function hold<Answer>(call: (...args: never[]) => Promise<Answer>): (answer: Ans
 
 beforeEach(async () => {
   vi.useFakeTimers();
-  [drive, isReadable, isClosing, delay, published, access] = [null, false, false, null, [], []];
+  [drive, isLost, isClosing, delay, published, access] = [null, false, false, null, [], []];
   closes = new AbortController();
   deps = {
     presence: () => INITIAL_CARD_PRESENCE_VIEW,
@@ -51,8 +57,10 @@ beforeEach(async () => {
     hasSpace: vi.fn(() => true),
     hasUnregisteredSpaceFile: () => false,
     mountedDrive: () => drive,
-    closeLostDrive: () => undefined,
-    isDriveReadable: () => isReadable,
+    isDriveLost: () => isLost,
+    closeDrive: () => {
+      [drive, isLost] = [null, false];
+    },
     isClosing: () => isClosing,
     closeDelay: () => delay,
     nextClose: () => closes.signal,
@@ -316,7 +324,7 @@ it('keeps access over a close for growth, when only the open drive gave it', () 
 });
 
 it('tells of a drive for as long as it may be open, with and without the card', async () => {
-  isReadable = isClosing = true;
+  [drive, isClosing] = ['M', true];
   pull();
   expect(host.status()).toEqual({ kind: 'no-card' });
   delay = 'closing';
@@ -325,12 +333,75 @@ it('tells of a drive for as long as it may be open, with and without the card', 
   expect(host.status()).toEqual({ kind: 'open-unknown', delay: 'closing' });
   expect(host.cardAccess().kind).toBe('pin-required');
   pull();
-  [isReadable, isClosing, delay] = [false, false, null];
+  [isClosing, delay] = [false, null];
   expect(host.status()).toEqual({ kind: 'no-card', notice: 'closed' });
 
   await insert();
   pull();
   expect(host.status()).toEqual({ kind: 'no-card' });
+});
+
+/** The driver takes the drive away, and somebody asks for it before anybody misses the card. */
+function loseDrive(): void {
+  isLost = true;
+  expect(host.status().kind).not.toBe('open');
+}
+
+it.each<[string, 'warns' | 'does not warn', () => unknown]>([
+  ['is open', 'warns', () => undefined],
+  [
+    'could not be closed',
+    'warns',
+    () => {
+      [drive, delay] = [null, 'unverified'];
+    },
+  ],
+  [
+    'has gone a second earlier',
+    'warns',
+    () => {
+      loseDrive();
+      vi.advanceTimersByTime(1000);
+    },
+  ],
+  [
+    'was ejected long before',
+    'does not warn',
+    () => {
+      loseDrive();
+      vi.advanceTimersByTime(CARD_MISSED_MS);
+    },
+  ],
+  [
+    'was closed',
+    'does not warn',
+    () => {
+      drive = null;
+    },
+  ],
+  [
+    'is being closed',
+    'does not warn',
+    () => {
+      [drive, delay] = [null, 'closing'];
+    },
+  ],
+  [
+    'has gone with the card before it',
+    'does not warn',
+    async () => {
+      loseDrive();
+      pull();
+      await insert('B');
+    },
+  ],
+])('of a pulled card whose drive %s: %s', async (_case, outcome, before) => {
+  drive = 'M';
+  expect(host.status().kind).toBe('open');
+  await before();
+  pull();
+  delay = null;
+  expect(host.status()).toEqual({ kind: 'no-card', ...(outcome === 'warns' && { notice: 'closed' }) });
 });
 
 it('opens the drive behind its closing, once the PIN is known', async () => {

@@ -36,6 +36,8 @@ import {
 export const RECHECK_SETTLE_MS = 3000;
 /** More tries left than these are not told. */
 export const SHOW_REMAINING_MAX = 3;
+/** A card that has gone is missed within this time. Its drive may be missed before. */
+export const CARD_MISSED_MS = 5000;
 
 export type MountOutcome = { kind: 'mounted'; drive: string } | { kind: OpenFailure };
 
@@ -51,10 +53,10 @@ export interface SpaceHostDeps {
   hasUnregisteredSpaceFile(serial: string): boolean;
   /** Letter of the drive, while it may be used. */
   mountedDrive(): string | null;
-  /** Ends the use of a drive whose root has gone, or is another drive's by now. */
-  closeLostDrive(): void;
-  /** Whether files of a drive can be read, usable or not. */
-  isDriveReadable(): boolean;
+  /** Whether that drive's root has gone by itself, or is another drive's by now. */
+  isDriveLost(): boolean;
+  /** Ends the drive's use at once. */
+  closeDrive(): void;
   /** Whether a close is under way. */
   isClosing(): boolean;
   /** What keeps a drive open that nobody may use any more; null for the first moments of its closing. */
@@ -90,7 +92,9 @@ export class SpaceHost implements SpacePort {
   private openFailure: { serial: string; kind: OpenFailure } | null = null;
   /** Outlasts a removal: after waking, the system often reports the same card as removed and inserted. */
   private sleptCard: { serial: string | null } | null = null;
-  /** The card that is away had its drive standing when it went. */
+  /** The drive in use was found gone then, with no close asked for. */
+  private driveLostAt = Number.NEGATIVE_INFINITY;
+  /** A card went with its drive open: holds until that is closed and a card is there again. */
   private removedWithDrive = false;
   /** Of the open drive, as it was lately. */
   private capacity: SpaceCapacity | 'counting' | null = 'counting';
@@ -133,7 +137,9 @@ export class SpaceHost implements SpacePort {
   applyCardEvent(event: RendererCardEvent): void {
     this.eventView = reduceCardPresence(this.presence(), event);
     if (event.type === 'removed') {
-      this.removedWithDrive = this.deps.isDriveReadable();
+      this.removedWithDrive ||= this.hadOpenDrive();
+      this.driveLostAt = Number.NEGATIVE_INFINITY;
+      this.deps.closeDrive();
       // It may find no card, or a silent one, and that must not stick to the card that is put back.
       this.inspecting = null;
       this.endLogin();
@@ -148,7 +154,7 @@ export class SpaceHost implements SpacePort {
     if (this.verification?.serial !== serial || presence.cardState === 'present-locked')
       this.verification = null;
     if (this.openFailure?.serial !== serial) this.openFailure = null;
-    if (presence.connection !== 'disconnected') this.removedWithDrive = false;
+    if (presence.connection !== 'disconnected' && !this.deps.isClosing()) this.removedWithDrive = false;
     if (serial !== null && !this.isAfterSleep(serial)) this.sleptCard = null;
     this.publishIfChanged();
     void this.updateCapacity();
@@ -290,6 +296,14 @@ export class SpaceHost implements SpacePort {
     return { verified: (await this.afterVerified(serial, logins)).ok };
   }
 
+  /** Whether somebody may have been at work in the drive of the card that has just been missed. */
+  private hadOpenDrive(): boolean {
+    const delay = this.deps.closeDelay();
+    const wasNotClosed = delay !== null && delay !== 'closing';
+    const wentAhead = performance.now() - this.driveLostAt < CARD_MISSED_MS;
+    return this.deps.mountedDrive() !== null || wasNotClosed || wentAhead;
+  }
+
   private presence(): CardPresenceView {
     return this.eventView ?? this.deps.presence();
   }
@@ -300,7 +314,11 @@ export class SpaceHost implements SpacePort {
 
   private derive(): SpaceStatus {
     // Whoever hears "open" may write plain files to that letter.
-    this.deps.closeLostDrive();
+    if (this.deps.isDriveLost()) {
+      log.info('[workspace] the open drive has gone by itself');
+      this.driveLostAt = performance.now();
+      this.deps.closeDrive();
+    }
     const presence = this.presence();
     return deriveSpaceStatus(presence, this.inspection, this.context(presence.serial));
   }

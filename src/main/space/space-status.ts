@@ -32,7 +32,7 @@ export interface SpaceContext {
   /** The computer has slept since the PIN was last verified. */
   afterSleep: boolean;
   newPinDue: boolean;
-  /** The card that is away had its drive standing when it went, and that has been closed since. */
+  /** A card went with its drive open, and that has been closed since. */
   removedWithDrive: boolean;
 }
 

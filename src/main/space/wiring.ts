@@ -62,11 +62,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
       onChange: () => host.refresh(),
       log: note,
     });
-  const host = createHost(context, neighbours, lifecycle, () => {
-    if (!lifecycle?.drive.isLost()) return;
-    note('the open drive has gone by itself');
-    void closeLogged();
-  });
+  const host = createHost(context, neighbours, lifecycle, () => void closeLogged());
 
   const mounted: MountedSpace = {
     drive: () => lifecycle?.drive.standing() ?? null,
@@ -80,10 +76,7 @@ export function createSpace(context: SpaceContext, neighbours: SpaceNeighbours):
   const closeLogged = () =>
     mounted.close().catch((error) => log.error('[workspace] the close failed', error));
 
-  card.onEvent((event) => {
-    if (event.type === 'removed') void closeLogged();
-    host.applyCardEvent(event);
-  });
+  card.onEvent((event) => host.applyCardEvent(event));
   desktop.windows.onFocus(() => host.refresh());
 
   const verifiedSerial = () => {
@@ -151,7 +144,7 @@ function createHost(
   { desktop, events, files }: SpaceContext,
   { card: { signals, real, readPresence }, checks }: SpaceNeighbours,
   lifecycle: WorkspaceLifecycle | null,
-  closeLostDrive: () => void,
+  closeDrive: () => void,
 ): SpaceHost {
   return new SpaceHost({
     presence: () => signals.presenceView(),
@@ -164,8 +157,8 @@ function createHost(
     hasSpace: (serial) => lifecycle?.hasSpace(serial) ?? false,
     hasUnregisteredSpaceFile: (serial) => lifecycle?.hasUnregisteredSpaceFile(serial) ?? false,
     mountedDrive: () => lifecycle?.drive.usable() ?? null,
-    closeLostDrive,
-    isDriveReadable: () => (lifecycle?.drive.readable() ?? null) !== null,
+    isDriveLost: () => lifecycle?.drive.isLost() ?? false,
+    closeDrive,
     isClosing: () => lifecycle?.drive.isClosing() ?? false,
     closeDelay: () => lifecycle?.drive.overdue() ?? null,
     nextClose: () => lifecycle?.drive.nextClose() ?? new AbortController().signal,
