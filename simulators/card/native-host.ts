@@ -24,7 +24,8 @@ process.on(
   'message',
   serveCalls(library, (reply) => process.send?.(reply)),
 );
-// Ctrl+C and the end of the terminal reach every program there. The main process needs the card to close its space.
-for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => undefined);
+// Ctrl+C and the end of the terminal or of the user's session reach every program there. The main process needs the
+// card to close its space.
+for (const signal of ['SIGINT', 'SIGHUP', 'SIGTERM']) process.on(signal, () => undefined);
 // Without the main process there is nobody to serve.
 process.on('disconnect', () => process.exit());

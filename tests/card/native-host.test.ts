@@ -125,10 +125,10 @@ it('finds the simulated card, whose drive has a letter on Windows too, where its
   expect(hasLetterTable({ platform: 'win32', env })).toBe(true);
 });
 
-it('outlives Ctrl+C in its terminal, but not the main process nor an ordered crash', async () => {
+it('outlives Ctrl+C and the end of the session, but not the main process nor an ordered crash', async () => {
   const first = startHost();
   await first.call('QCRDGetCardCnt');
-  for (const signal of ['SIGINT', 'SIGHUP'] as const) first.child.kill(signal);
+  for (const signal of ['SIGINT', 'SIGHUP', 'SIGTERM'] as const) first.child.kill(signal);
   await first.call('QCRDGetCardCnt');
   first.child.disconnect();
   expect(await once(first.child, 'exit')).toEqual([0, null]);

@@ -91,6 +91,8 @@ export interface Client {
   stop(): Promise<void>;
   /** An abrupt end of all its processes. */
   kill(): Promise<void>;
+  /** The user signs out of the computer: all its processes are told to end. Settles once the main process has. */
+  endSession(): Promise<void>;
   /** Its processes stand still meanwhile. */
   whileStill<T>(work: () => T): T;
   /** A new start over the same folders. */
@@ -171,6 +173,15 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     },
     kill: async () => {
       killAll(run.process);
+      await run.ended;
+    },
+    endSession: async () => {
+      signalAll(run.process, 'SIGTERM');
+      // Whoever started it passes that on, and terminals end too.
+      for (const signal of ['SIGTERM', 'SIGHUP'] as const) {
+        await new Promise((done) => setTimeout(done, 20));
+        run.process.kill(signal);
+      }
       await run.ended;
     },
     whileStill: (work) => {

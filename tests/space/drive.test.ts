@@ -216,6 +216,13 @@ it('is closed before the client has quit, though the driver refuses at first', a
   holdsTheFile(await openDrive(client));
 });
 
+it('is closed before the client ends with the session of the user', async () => {
+  await client.endSession();
+  expect(client.drives.folder('M')).toBeNull();
+  await client.restart();
+  holdsTheFile(await openDrive(client));
+});
+
 it('is closed to the end by a client that quits just after the card went', async () => {
   client.card.fault({ fn: 'QCRDDismountVolume', call: 1, how: 'late' });
   client.card.pull();

@@ -21,10 +21,16 @@ export function watchApplication(app: DesktopApp, windows: WindowManager, guard:
     if (commandLine.includes(GRACEFUL_QUIT)) quitUnasked();
     else if (!windows.focusAny()) windows.open('workspace');
   });
-  // From the terminal or the end of the user's session. A second signal ends the process at once.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, quitUnasked);
+  // The end of the user's session: every process hears of it, and this one again from whoever started it.
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, quitUnasked);
+  // A second Ctrl+C ends the process at once.
+  process.once('SIGINT', quitUnasked);
   // Whoever started the client over a channel of theirs, and is gone, can't end it any more.
   process.once('disconnect', quitUnasked);
   app.onBeforeQuit((event) => guard.onBeforeQuit(event));
-  app.onAllWindowsClosed(() => app.quit());
+  app.onAllWindowsClosed(() => {
+    // Those that the guard didn't let go broke down, or went with their screen: nobody is left who could be asked.
+    guard.stopAsking();
+    app.quit();
+  });
 }

@@ -50,9 +50,14 @@ export class QuitGuard {
 
   constructor(private readonly deps: QuitGuardDeps) {}
 
-  /** From now on nothing asks any more, or waits for anybody. */
-  confirm(): void {
+  /** From now on nothing asks any more. */
+  stopAsking(): void {
     this.quitConfirmed = true;
+  }
+
+  /** Nor does anything wait for anybody. */
+  confirm(): void {
+    this.stopAsking();
     this.isAttended = false;
     this.lastWords.abort();
   }
