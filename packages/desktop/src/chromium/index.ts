@@ -73,7 +73,10 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
   const host = (bridgeScript: string): WindowHost => ({
     profiles: profiles(),
     bridgeScript: () => readFileSync(toNative(bridgeScript), 'utf8'),
-    lives: LIVES,
+    // The end of the user's session reaches the browser too, while the client still has work to do.
+    get lives() {
+      return lock.isEnding ? 0 : LIVES;
+    },
     env: pageVariables(env),
     onRequest: (channel, value, window, own) => {
       const responder = responders.get(channel);

@@ -83,6 +83,11 @@ export class InstanceLock {
     return tell(path, commandLine);
   }
 
+  /** Whether second starts wait for our end. */
+  get isEnding(): boolean {
+    return this.waiting !== null;
+  }
+
   /** From now on a second start waits for our end, and then takes the lock itself. */
   holdSecondStarts(onStart?: (commandLine: readonly string[]) => void): void {
     this.waiting ??= [];
