@@ -65,7 +65,8 @@ function start(program, port, env) {
   return service;
 }
 
-export async function runService(program, port, env) {
+/** Where the service ends it is started again, for as long as it is wanted. */
+export async function runService(program, port, env, isWanted = () => true) {
   let service = null;
   for (;;) {
     // Asked first: one that ends because another has the port leaves it to that one.
@@ -76,6 +77,7 @@ export async function runService(program, port, env) {
     else if (hasEnded && service.leftPort && (await isFree(port))) service = null;
     else if (hasEnded) break;
     else if (service) await pause(PAUSE_MS);
+    else if (!isWanted()) return;
     else service = start(program, port, env);
   }
   process.stderr.write(service.lastWords);

@@ -6,6 +6,10 @@ import { root, run, setUp } from './setup.mjs';
 
 const SERVER_PORT = Number(process.env.CVL_SERVER_PORT || 8443);
 const onWindows = process.platform === 'win32';
+/** npm passes Ctrl+C on to whoever has heard of it already, from the terminal. */
+const ONE_PRESS_MS = 1000;
+/** When the client was last told to end. */
+let toldAt = null;
 
 setUp();
 // In a process of its own: this one lasts as long as the client, and would keep the bundler's memory.
@@ -15,7 +19,7 @@ const env = { ...process.env, CVL_NATIVE_HOST: process.env.CVL_NATIVE_HOST ?? '1
 env.CVL_REAL_BACKEND ??= '1';
 if (env.CVL_REAL_BACKEND === '1' && !env.CVL_SERVER_URL) {
   env.CVL_SERVER_URL = `http://127.0.0.1:${SERVER_PORT}`;
-  void runService(join(root, 'dist/main/server.js'), SERVER_PORT, env);
+  void runService(join(root, 'dist/main/server.js'), SERVER_PORT, env, () => toldAt === null);
 }
 
 const client = spawn(
@@ -30,8 +34,14 @@ const client = spawn(
   },
 );
 // On Windows the client hears of Ctrl+C by itself, as all programs in a terminal do, and a signal would only kill it.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
-  process.on(signal, () => onWindows || client.kill(signal));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => {
+    const now = performance.now();
+    if (toldAt !== null && now - toldAt < ONE_PRESS_MS) return;
+    toldAt = now;
+    if (!onWindows) client.kill(signal);
+  });
+}
 client.on('exit', (code) => process.exit(code ?? 1));
 
 // Told to end, npm passes that on to its shell alone.

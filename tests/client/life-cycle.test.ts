@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
@@ -58,11 +58,22 @@ it('runs beside another one that has folders of its own', async () => {
   expect(await client.invoke('app.ping')).toMatchObject({ ok: true });
 });
 
-it('ends with the command that started it', async () => {
+it.each<[string, string[], (start: ChildProcess) => unknown]>([
+  ['the command that started it', ['npm', 'start'], (start) => start.kill()],
+  [
+    'one Ctrl+C, in order, though npm repeats it',
+    [process.execPath, 'scripts/start.mjs'],
+    (start) => {
+      start.kill('SIGINT');
+      setTimeout(() => start.kill('SIGINT'), 50);
+    },
+  ],
+])('ends with %s', async (_what, [command = '', ...args], end) => {
   client = await startClient();
   await client.stop();
   const { config } = client.folders;
-  const start = spawn('npm', ['start'], {
+  const start = spawn(command, args, {
+    cwd: root,
     env: {
       ...process.env,
       XDG_CONFIG_HOME: config,
@@ -72,9 +83,11 @@ it('ends with the command that started it', async () => {
     },
     stdio: 'ignore',
   });
-  const locks = () => readdirSync(join(config, 'CvlClient')).filter((name) => name.startsWith('lock.'));
-  await expect.poll(locks, { timeout: 30_000 }).toHaveLength(1);
-  start.kill();
+  const own = join(config, 'CvlClient');
+  await expect.poll(() => readdirSync(join(own, 'window')), { timeout: 30_000 }).toHaveLength(1);
+  end(start);
+  // A client that was killed leaves its lock.
+  const locks = () => readdirSync(own).filter((name) => name.startsWith('lock.'));
   await expect.poll(locks, { timeout: 30_000 }).toEqual([]);
 });
 
