@@ -1,13 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join, relative } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { log } from '@corvel/log';
 import { findBrowser } from '../find-browser.mjs';
+import { browserFolders } from './browser-folders';
 import { DevToolsPipe } from './devtools-pipe';
-import { applicationData } from './folders';
 import { iconPixels } from './icon-file';
 import { dressWindow, keepIcon, type WindowDress } from './x11-windows';
 
@@ -205,11 +204,11 @@ function descendsFrom(pid: number, ancestor: number): boolean {
   return false;
 }
 
-/** Chromium for Linux keeps a profile's caches apart, in the same place among the user's caches. */
+/** Chromium for Linux keeps a profile's caches apart. */
 function cachesOf(profile: string): string[] {
-  const place = relative(applicationData(process.env), profile);
-  if (process.platform !== 'linux' || place.startsWith('..')) return [];
-  return [join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), place)];
+  const { data, caches } = browserFolders(process.env);
+  const place = relative(data, profile);
+  return process.platform !== 'linux' || place.startsWith('..') ? [] : [join(caches, place)];
 }
 
 async function removeProfile(profile: string): Promise<void> {

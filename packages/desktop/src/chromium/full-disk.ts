@@ -1,10 +1,10 @@
-import { existsSync, mkdtempSync, rmSync, statfsSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, mkdtempSync, rmSync, statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { lookup } from '@corvel/i18n';
 import { log } from '@corvel/log';
 import { askInWindow } from './ask-in-window';
 import { hasScreen } from './browser';
+import { browserFolders } from './browser-folders';
 import { tellByPowerShell } from './dialog-programs';
 import { type MessageQuestion, messageProgram } from './dialogs';
 import { askInOwnWindow } from './question-window';
@@ -39,14 +39,15 @@ export async function tellDiskFull(env: NodeJS.ProcessEnv, page: string): Promis
     const program = messageProgram(env, () => null);
     if (program) await program(question);
     else if (process.platform === 'win32') await tellByPowerShell(question);
-    else if (hasScreen(env)) await tellFromMemory(question, page);
+    else if (hasScreen(env)) await tellFromMemory(question, page, browserFolders(env).memory);
   } catch (error) {
     log.error('[desktop] the message was not shown', error);
   }
 }
 
-async function tellFromMemory(question: MessageQuestion, page: string): Promise<void> {
-  const profiles = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'corvel-'));
+async function tellFromMemory(question: MessageQuestion, page: string, memory: string): Promise<void> {
+  mkdirSync(memory, { recursive: true, mode: 0o700 });
+  const profiles = mkdtempSync(join(memory, 'corvel-'));
   try {
     await askInWindow(question, (asked) => askInOwnWindow(asked, { page, profiles }), '');
   } finally {

@@ -5,6 +5,7 @@ import { toNative, toWindows } from '@corvel/windows-files';
 import type { Cancellable, Desktop, DesktopApp, DesktopWindows, PageChannels } from '..';
 import { mayGoOn, Signal } from '../signal';
 import { askInWindow } from './ask-in-window';
+import { browserFolders } from './browser-folders';
 import { startChild } from './child';
 import { createDialogs } from './dialogs';
 import { applicationData, documentsFolder } from './folders';
@@ -66,7 +67,7 @@ export function createChromiumDesktop({ mainScriptDir, ...options }: ChromiumDes
 
   const nativeUserData = () => join(applicationData(env), name);
 
-  const profiles = () => join(nativeUserData(), 'window');
+  const profiles = () => join(browserFolders(env).data, name, 'window');
   /** The message about a start that failed; the process lasts until it has been read. */
   let lastWords: Promise<void> | undefined;
 
