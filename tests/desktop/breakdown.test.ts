@@ -42,12 +42,15 @@ it('opens the window again after the browser was killed', async () => {
   expect(open.window.isDestroyed()).toBe(false);
 });
 
-it('lets a closing window go when its browser ends first', async () => {
+it.each<[string, (other: OpenDesktop) => void]>([
+  ['a closing window', ({ window }) => window.close()],
+  ['the window of a client that is about to quit', ({ desktop }) => desktop.app.holdSecondStarts()],
+])('lets %s go when its browser ends first', async (_what, end) => {
   const other = await openDesktop({ bridge: '' });
   const browser = await processOf(other.page, 'browser');
   vi.mocked(console.warn).mockClear();
   process.kill(browser, 'SIGKILL');
-  other.window.close();
+  end(other);
   await expect.poll(() => other.window.isDestroyed(), { timeout: 10_000 }).toBe(true);
   await other.stop();
   expect(console.warn).not.toHaveBeenCalledWith(expect.stringContaining('started again'));

@@ -134,6 +134,14 @@ it.each<[string, Stake, string | null]>([
   expect(desktop.hasEnded).toBe(title === null);
 });
 
+it('closes the space without asking once its window has gone with the screen', async () => {
+  const client = runningClient({ drive: 'M' });
+  client.desktop.live[0]?.raise('closed');
+  await client.finishSuspending();
+  expect(client.doings).toEqual(['jobs suspended', 'space closed']);
+  expect([client.desktop.hasEnded, client.desktop.shown]).toEqual([true, []]);
+});
+
 it('asks for a quit from elsewhere too, and then keeps its window until the teardown is done', async () => {
   const client = runningClient({ jobs: 1 });
   client.desktop.app.quit();
