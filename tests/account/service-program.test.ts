@@ -84,7 +84,9 @@ it('says why it does not start', { timeout: 60_000 }, async () => {
   const file = join(folder, 'file');
   writeFileSync(file, '');
   const port = await freePort();
-  const other = createServer((socket) => socket.end('not HTTP')).listen(port, '127.0.0.1');
+  // Whoever wants no such answer may reset the connection.
+  const other = createServer((socket) => socket.on('error', () => undefined).end('not HTTP'));
+  other.listen(port, '127.0.0.1');
   onTestFinished(() => void other.close());
 
   const words = [
