@@ -64,8 +64,7 @@ it('goes on with a digest begun before the card host was killed', async () => {
   expect(digest).toEqual(sm3(Buffer.concat(parts)));
 });
 
-// On a busy machine a load can take so long that its slot is in doubt, which is refused.
-it('makes room for keys on a card that earlier runs left full, and keeps its own', { retry: 2 }, async () => {
+it('makes room for keys on a card that earlier runs left full, and keeps its own', async () => {
   const pke = await client.gm.encPublicKey();
   await client.gm.batch(async () => {
     for (let key = 0; key < 128; key++) await client.gm.generateSessionKey(pke);

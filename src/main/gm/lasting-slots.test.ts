@@ -7,6 +7,8 @@ import { type LastingSlots, withLastingSlots } from './lasting-slots';
 let onCard: Map<number, number>;
 /** The next load takes effect at once, and is answered when this has settled. */
 let nextAnswer: Promise<unknown> | null;
+/** A load of this key reaches the card so much later. */
+let delays: Map<number, number>;
 let xtsCalls: number;
 let card: LastingSlots;
 
@@ -14,10 +16,14 @@ beforeEach(() => {
   vi.useFakeTimers();
   onCard = new Map();
   nextAnswer = null;
+  delays = new Map();
   xtsCalls = 0;
   const port: Partial<GmCardPort> = {
     batch: (work) => work(),
     importSessionKey: async ([key]) => {
+      const delay = delays.get(key!);
+      delays.delete(key!);
+      if (delay) await after(delay);
       const slot = [1, 2, 3].find((free) => !onCard.has(free));
       if (!slot) throw new CardAdapterError('NO_SK_SPACE');
       onCard.set(slot, key!);
@@ -124,4 +130,12 @@ it('makes room on a card that only seemed to be taken out, and keeps the keys in
   const others = await Promise.all([load(44), load(55)]);
   expect(await Promise.all([used, ...others].map(keyUsedBy))).toEqual([33, 44, 55]);
   await expect(load(66)).rejects.toMatchObject({ code: 'NO_SK_SPACE' });
+});
+
+it('loads a key again whose first load reached the card only while room was made', async () => {
+  for (const key of [11, 22, 33]) await load(key);
+  card.forgetSlots();
+  delays.set(55, 2000);
+  const loads = [44, 55].map((key) => load(key).then(keyUsedBy));
+  expect(await within(5000, Promise.all(loads))).toEqual([44, 55]);
 });

@@ -55,6 +55,8 @@ class SlotTable {
   private readonly unanswered = new Set<Promise<void>>();
   /** A load that is answered counts only if no slot has changed hands behind its back. */
   private upheavals = 0;
+  /** How often leftovers were cleared away. A load under way then may have lost its slot with them. */
+  private clearings = 0;
   private readonly inTurn = serialChain();
   private makingRoom: Promise<void> | null = null;
 
@@ -70,16 +72,21 @@ class SlotTable {
   }
 
   load<Key extends { slot: number }>(ask: () => Promise<Key>): Promise<Key> {
-    return this.port.batch(() =>
-      this.loadInTurn(ask).catch(async (error) => {
-        if (!hasCode(error, 'NO_SK_SPACE')) throw error;
-        this.makingRoom ??= this.inTurn(() => this.freeLeftovers()).finally(() => {
-          this.makingRoom = null;
-        });
-        await this.makingRoom;
-        return this.loadInTurn(ask);
-      }),
-    );
+    return this.port.batch(async () => {
+      for (let hasMadeRoom = false; ; ) {
+        try {
+          const key = await this.loadInTurn(ask);
+          if (key) return key;
+        } catch (error) {
+          if (hasMadeRoom || !hasCode(error, 'NO_SK_SPACE')) throw error;
+          hasMadeRoom = true;
+          this.makingRoom ??= this.inTurn(() => this.freeLeftovers()).finally(() => {
+            this.makingRoom = null;
+          });
+          await this.makingRoom;
+        }
+      }
+    });
   }
 
   async free(slot: number): Promise<void> {
@@ -122,8 +129,8 @@ class SlotTable {
     plain.fill(0);
   }
 
-  /** One load after the other, but one that hangs keeps nobody waiting. */
-  private async loadInTurn<Key extends { slot: number }>(ask: () => Promise<Key>): Promise<Key> {
+  /** One load after the other, but one that hangs keeps nobody waiting. Null: the card has to be asked again. */
+  private async loadInTurn<Key extends { slot: number }>(ask: () => Promise<Key>): Promise<Key | null> {
     const { key } = await this.inTurn(async () => {
       const key = this.proveUnusedKeys().then(() => this.enter(ask));
       await patienceWith(key);
@@ -140,8 +147,8 @@ class SlotTable {
     }
   }
 
-  private async enter<Key extends { slot: number }>(ask: () => Promise<Key>): Promise<Key> {
-    const { upheavals, lastGiven } = this;
+  private async enter<Key extends { slot: number }>(ask: () => Promise<Key>): Promise<Key | null> {
+    const { upheavals, clearings, lastGiven } = this;
     const entered = ask().then(
       (key) => {
         const [rival] = [...this.keys].find(([, { own }]) => own === key.slot) ?? [];
@@ -150,6 +157,7 @@ class SlotTable {
         // The card would not give a slot twice: it was away, and nobody has noticed.
         if (rival !== undefined) this.forget();
         if (!isSure) throw new GmKeyError('card');
+        if (clearings !== this.clearings) return null;
         this.lastGiven += 1;
         this.keys.set(this.lastGiven, { own: key.slot });
         return { ...key, slot: this.lastGiven };
@@ -174,7 +182,7 @@ class SlotTable {
    * that only seemed to be away. Once the card is full, whatever nobody goes by is such a leftover.
    */
   private async freeLeftovers(): Promise<void> {
-    this.upheavals += 1;
+    this.clearings += 1;
     const inUse = new Set([...this.keys.values()].map(({ own }) => own));
     for (let own = 1; own <= GM_SLOTS; own++) {
       if (inUse.has(own)) continue;
