@@ -12,6 +12,7 @@ import {
 import type { RendererCardEvent } from '@corvel/shell-contract/card-presence';
 import { createNativeHostSpawner } from '@corvel/shell-host/native-host-spawner';
 import { toWindows } from '@corvel/windows-files';
+import { openDesk } from '../../simulators/card/desk';
 import { type CardLevers, cardLevers } from '../../simulators/card/levers';
 import { DevSignalSource } from '../../src/main/card/dev-signal-source';
 import type { PresenceKnobs, RealCardSource } from '../../src/main/card/real-card-source';
@@ -52,15 +53,21 @@ export interface CardUnderTest extends Omit<CardHostProgram, 'spawn' | 'folder' 
   stop(): Promise<void>;
 }
 
-/** The card adapter alone, without anybody watching the card. */
-export async function startAdapter({ timeoutMs = 10_000 } = {}): Promise<CardUnderTest> {
-  const { spawn, hosts, card, remove } = cardHostProgram();
+/**
+ * The card adapter alone, without anybody watching the card. `silenceMs` is the time limit of a call that the card
+ * was ordered to be silent to; all others have the client's own, which a busy machine keeps.
+ */
+export async function startAdapter({ silenceMs = 10_000 } = {}): Promise<CardUnderTest> {
+  const { spawn, hosts, card, folder, remove } = cardHostProgram();
+  const desk = openDesk(folder);
+  const isSilentTo = (fn: string) =>
+    desk.read().faults.some((fault) => fault.fn === fn && fault.call === 1 && /^silent/.test(`${fault.how}`));
   const link = new NativeHostBindingProxy(spawn);
-  // Its start is no part of the time limit under test.
-  await link.call({ fn: 'QCRDGetVersion' }, { timeoutMs: 30_000, generation: 0 });
+  const call = link.call.bind(link);
+  link.call = (cmd, options) =>
+    call(cmd, isSilentTo(cmd.fn) ? { ...options, timeoutMs: silenceMs } : options);
   const adapter = createCardAdapter({
     bindingFactory: { ...createNativeHostBindingFactory(spawn), create: () => link },
-    defaultTimeoutMs: timeoutMs,
     presencePollMs: 0,
   });
   const stop = async () => {

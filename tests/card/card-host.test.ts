@@ -17,7 +17,7 @@ afterEach(() => started.stop());
 const OWN_PIN = '24681357';
 
 it('says of a silent card what may have happened', async () => {
-  started = await startAdapter({ timeoutMs: 2000 });
+  started = await startAdapter({ silenceMs: 2000 });
   const { adapter, card } = started;
   await adapter.session.verifyPin(FACTORY_PIN);
 
@@ -97,7 +97,7 @@ it('puts a new card into service through the workflows’ ports', async () => {
 });
 
 it('resets a PIN with the service’s signature, once for each challenge', async () => {
-  started = await startAdapter({ timeoutMs: 2000 });
+  started = await startAdapter({ silenceMs: 2000 });
   const { adapter, card } = started;
   const pins = new CardAdapterF45Port(() => adapter);
   const { serial } = card.identity();
