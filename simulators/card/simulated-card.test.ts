@@ -195,7 +195,7 @@ it('takes 128 session keys, then gives back only what was freed', async () => {
   expect(await driver.QCRDGmGenSessionKey(card.identity().enc)).toEqual(refused(27));
   await driver.QCRDGmDestroySessionKey(40);
   expect(await driver.QCRDGmImportSessionKey(wrap)).toEqual({ ok: true, value: { slot: 40 } });
-}, 20_000);
+});
 
 it('opens a session key wrapped to it, and refuses one wrapped to another card', async () => {
   const { slot, wrap } = await sessionKey();

@@ -35,7 +35,7 @@ function startedOn(
   return terminal;
 }
 
-it('serves every start of the client until the last of them has ended', { timeout: 90_000 }, async () => {
+it('serves every start of the client until the last of them has ended', async () => {
   await build();
   const port = await freePort();
   const folder = newRunFolder();
@@ -45,12 +45,11 @@ it('serves every start of the client until the last of them has ended', { timeou
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ phone, purpose: 'register' }),
     }).then(({ status }) => status);
-  const waiting = { timeout: 20_000 };
 
   const first = startedOn(port, folder);
-  await expect.poll(() => first.text, waiting).toContain('[service]');
+  await expect.poll(() => first.text).toContain('[service]');
   const second = startedOn(port, folder);
-  await expect.poll(() => second.text, waiting).toContain('[service]');
+  await expect.poll(() => second.text).toContain('[service]');
   expect(await sendSms('13800000001')).toBe(200);
   for (const terminal of [first, second]) {
     await expect.poll(() => terminal.text).toMatch(/^\[sms\] .*13800000001.*\b\d{6}$/m);
@@ -59,10 +58,10 @@ it('serves every start of the client until the last of them has ended', { timeou
   expect(await sendSms('13800000002')).toBe(200);
   await expect.poll(() => second.text).toContain('13800000002');
   second.process.kill('SIGKILL');
-  await expect.poll(() => sendSms('13800000003').catch(() => 'gone'), waiting).toBe('gone');
+  await expect.poll(() => sendSms('13800000003').catch(() => 'gone')).toBe('gone');
 });
 
-it('waits for a service that takes its time to start', { timeout: 60_000 }, async () => {
+it('waits for a service that takes its time to start', async () => {
   const slow = join(newRunFolder(), 'slow.mjs');
   writeFileSync(
     slow,
@@ -72,10 +71,10 @@ it('waits for a service that takes its time to start', { timeout: 60_000 }, asyn
     setTimeout(() => process.exit(), 40_000);`,
   );
   const terminal = startedOn(await freePort(), '', slow);
-  await expect.poll(() => terminal.text, { timeout: 30_000 }).toBe('hello');
+  await expect.poll(() => terminal.text).toBe('hello');
 });
 
-it('says why it does not start', { timeout: 60_000 }, async () => {
+it('says why it does not start', async () => {
   await build();
   const folder = newRunFolder();
   const damaged = join(folder, 'damaged');
@@ -96,20 +95,20 @@ it('says why it does not start', { timeout: 60_000 }, async () => {
     [startedOn(Number.NaN, folder), 'CVL_SERVER_PORT is no port'],
   ] as const;
   for (const [terminal, expected] of words) {
-    await expect.poll(() => terminal.text, { timeout: 20_000 }).toContain(expected);
+    await expect.poll(() => terminal.text).toContain(expected);
   }
   expect(readdirSync(folder).sort()).toEqual(['damaged', 'file']);
 });
 
-it('leaves a folder to the service that has it, whatever the port', { timeout: 60_000 }, async () => {
+it('leaves a folder to the service that has it, whatever the port', async () => {
   await build();
   const folder = newRunFolder();
   const first = startedOn(await freePort(), folder);
-  await expect.poll(() => first.text, { timeout: 20_000 }).toContain('[service]');
+  await expect.poll(() => first.text).toContain('[service]');
   const port = await freePort();
   const second = startedOn(port, folder);
   const status = () => fetch(`http://127.0.0.1:${port}/v1/recovery-key`).then(({ status }) => status);
-  await expect.poll(() => status().catch(() => 'starting'), { timeout: 20_000 }).toBe(503);
+  await expect.poll(() => status().catch(() => 'starting')).toBe(503);
   first.process.kill('SIGKILL');
-  await expect.poll(() => second.text, { timeout: 20_000 }).toContain('its SMS codes appear here');
+  await expect.poll(() => second.text).toContain('its SMS codes appear here');
 });

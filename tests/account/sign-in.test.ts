@@ -62,9 +62,7 @@ async function setPassword(page: Page, flow: 'register' | 'recover', password: s
   await page.keyboard.type(password);
 }
 
-it('takes a newcomer through the whole life of an account by keyboard alone', {
-  timeout: 120_000,
-}, async () => {
+it('takes a newcomer through the whole life of an account by keyboard alone', async () => {
   const client = await start(true);
   await see(client.page, 'login-form');
   await pressButton(client.page, 'login-go-register');

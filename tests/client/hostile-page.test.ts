@@ -35,7 +35,7 @@ beforeAll(async () => {
   if (!listing.ok || !('taskId' in upload)) throw new Error('nothing was uploaded');
   known = { assetId, id: listing.items[0]!.id, taskId: upload.taskId, folderId: null };
   client.dialogs.answer(...Array<'close'>(100).fill('close'));
-}, 120_000);
+});
 afterAll(() => client?.kill());
 
 /** The methods that fail, or whose answer holds something of the owner's. */
@@ -75,7 +75,7 @@ it('tells nothing once a failed sign-in has shown the owner as signed out, thoug
   await ask(client, 'account.login', { phone: PHONE, password: 'not the password' });
   expect(await ask(client, 'account.state')).toEqual({ authState: 'Unauthenticated', maskedPhone: null });
   expect(await askEverything(known)).toEqual(NOTHING);
-}, 120_000);
+});
 
 it('tells nothing to another account', async () => {
   const phone = '13800000002';
@@ -85,7 +85,7 @@ it('tells nothing to another account', async () => {
   await eventually(async () => expect((await ask(client, 'space.status')).kind).not.toBe('checking'));
   await ask(client, 'space.verifyPin', { pin: PIN });
   expect(await askEverything(known)).toEqual(NOTHING);
-}, 120_000);
+});
 
 it('tells nothing before the PIN, nor without the card', async () => {
   await ask(client, 'settings.logout');
@@ -98,7 +98,7 @@ it('tells nothing before the PIN, nor without the card', async () => {
   client.card.pull();
   await spaceStatusIs(client, { kind: 'no-card' });
   expect(await askEverything(known)).toEqual(NOTHING);
-}, 120_000);
+});
 
 it('has left no name, content, PIN or password in its files or its log', async () => {
   await client.stop();

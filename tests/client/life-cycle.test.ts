@@ -48,7 +48,7 @@ it('starts again after all its processes were killed, and removes what they were
   writeFileSync(leftover, 'half');
   await client.restart();
   expect(await client.invoke('app.ping')).toMatchObject({ result: 'pong' });
-  await expect.poll(() => existsSync(leftover), { timeout: 30_000 }).toBe(false);
+  await expect.poll(() => existsSync(leftover)).toBe(false);
 });
 
 it('runs beside another one that has folders of its own', async () => {
@@ -84,11 +84,11 @@ it.each<[string, string[], (start: ChildProcess) => unknown]>([
     stdio: 'ignore',
   });
   const own = join(config, 'CvlClient');
-  await expect.poll(() => readdirSync(join(own, 'window')), { timeout: 30_000 }).toHaveLength(1);
+  await expect.poll(() => readdirSync(join(own, 'window'))).toHaveLength(1);
   end(start);
   // A client that was killed leaves its lock.
   const locks = () => readdirSync(own).filter((name) => name.startsWith('lock.'));
-  await expect.poll(locks, { timeout: 30_000 }).toEqual([]);
+  await expect.poll(locks).toEqual([]);
 });
 
 it('loads no package before its window but the one that it talks to the window with', async () => {

@@ -35,6 +35,8 @@ import { type Dialogs, type Power, TestLine } from './test-line';
 
 const PROGRAMS = join(root, 'tests/client/programs');
 const START_LIMIT_MS = 30_000;
+/** For whatever a test awaits on the page: a busy machine may draw a large picture for half a minute. */
+const PAGE_LIMIT_MS = 60_000;
 /** A driver that gives no answer holds a client up for thirty seconds. */
 const STOP_LIMIT_MS = 45_000;
 
@@ -237,6 +239,7 @@ async function attachLibrary(endpoint: string): Promise<Page> {
   const browser: Browser = await chromium.connectOverCDP(endpoint);
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error('the window has no page');
+  page.setDefaultTimeout(PAGE_LIMIT_MS);
   // Whether the window may close is the client's to decide: without a listener the library would say yes.
   page.on('dialog', () => undefined);
   await page.waitForLoadState();

@@ -79,7 +79,7 @@ it('takes files from this computer, the drive and the vault, into folders', asyn
   await importBytes(client, '笔记.txt', NOTES);
   await upload('assets', () => press(page.getByTestId('add-file-asset')));
   await expect.poll(rowNames, WAIT).toEqual(['报告', '笔记']);
-}, 120_000);
+});
 
 it('gives them back, to the drive and to the vault', async () => {
   const { page, dialogs } = client;

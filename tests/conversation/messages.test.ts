@@ -290,7 +290,7 @@ describe('receiving', () => {
     server.fault({ path: MESSAGES, how: 'cut-before' });
     const { items } = await wu.page(id, 142);
     expect(items.map(({ file }) => file)).toEqual(Array(50).fill({ name: 'run.exe', ext: 'exe', size: 1 }));
-  }, 180_000);
+  });
 
   it('fills damaged files anew', async () => {
     await li.say(id, 'kept by the service');

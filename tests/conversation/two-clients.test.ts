@@ -17,7 +17,7 @@ let stop: () => Promise<void>;
 beforeAll(async () => {
   ({ li, wu, conversationId, stop } = await startContacts());
   await Promise.all([li, wu].map(vaultIsReady));
-}, 120_000);
+});
 afterAll(() => stop?.());
 
 async function listOf(client: Client) {
@@ -91,7 +91,7 @@ it('saves a file from each of the three sources to each of the three places', as
     expect(saved.asset).toMatchObject({ name: source, extension: 'pdf', source: 'conversation' });
     expect((await exportedBytes(to, saved.asset.id)).equals(bytes)).toBe(true);
   }
-}, 180_000);
+});
 
 it('reads leniently what the page sends', async () => {
   const refusal = (reason: string) => ({ state: 'failed', reason });

@@ -18,9 +18,9 @@ afterAll(() => open.stop());
 it('loads the page again when its connection broke, without taking that for closing', async () => {
   const closing = vi.fn();
   const end = open.window.onClose(closing);
-  await expect.poll(() => greetings, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => greetings).toBe(1);
   process.kill(await processOf(open.page, 'network.mojom.NetworkService'), 'SIGKILL');
-  await expect.poll(() => greetings, { timeout: 20_000 }).toBe(2);
+  await expect.poll(() => greetings).toBe(2);
   expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('lost its connection'));
   expect(closing).not.toHaveBeenCalled();
   end();
@@ -29,16 +29,16 @@ it('loads the page again when its connection broke, without taking that for clos
 it('shows the page again after its process broke down, and keeps no report of what it held', async () => {
   const cdp = await open.page.context().newCDPSession(open.page);
   cdp.send('Page.crash').catch(() => undefined);
-  await expect.poll(() => greetings, { timeout: 10_000 }).toBe(3);
+  await expect.poll(() => greetings).toBe(3);
   const reports = () =>
     readdirSync(open.folder, { recursive: true }).filter((name) => `${name}`.endsWith('.dmp'));
-  await expect.poll(reports, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(reports).toEqual([]);
   expect(open.window.isDestroyed()).toBe(false);
 });
 
 it('opens the window again after the browser was killed', async () => {
   process.kill(await processOf(open.page, 'browser'), 'SIGKILL');
-  await expect.poll(() => greetings, { timeout: 20_000 }).toBe(4);
+  await expect.poll(() => greetings).toBe(4);
   expect(open.window.isDestroyed()).toBe(false);
 });
 
@@ -51,7 +51,7 @@ it.each<[string, (other: OpenDesktop) => void]>([
   vi.mocked(console.warn).mockClear();
   process.kill(browser, 'SIGKILL');
   end(other);
-  await expect.poll(() => other.window.isDestroyed(), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => other.window.isDestroyed()).toBe(true);
   await other.stop();
   expect(console.warn).not.toHaveBeenCalledWith(expect.stringContaining('started again'));
 });

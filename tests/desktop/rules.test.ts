@@ -250,7 +250,7 @@ it('feels the title bar through a backdrop, but not through what stands on it', 
   const ends = (['maximize', 'unmaximize'] as const).map((event) =>
     open.window.on(event, () => changes.push(event)),
   );
-  await expect.poll(() => open.window.isMaximized(), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => open.window.isMaximized()).toBe(true);
   changes.length = 0;
   // Each of them that counts turns the window's state round: only one may.
   for (const [x, y] of [
@@ -258,7 +258,7 @@ it('feels the title bar through a backdrop, but not through what stands on it', 
     [100, 20],
   ] as const)
     await open.page.mouse.dblclick(x, y);
-  await expect.poll(() => changes, { timeout: 10_000 }).toEqual(['unmaximize']);
+  await expect.poll(() => changes).toEqual(['unmaximize']);
   for (const end of ends) end();
   await open.page.evaluate("for (const layer of document.querySelectorAll('.layer')) layer.remove()");
 });
@@ -356,7 +356,7 @@ it('asks before it closes a page that nobody has touched', async () => {
 
   const cdp = await open.page.context().newCDPSession(open.page);
   await cdp.send('Page.close');
-  await expect.poll(() => asked, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => asked).toBe(1);
   expect(await open.page.evaluate('client.ask(8)')).toBe(8);
   expect(open.window.isDestroyed()).toBe(false);
   refusal();

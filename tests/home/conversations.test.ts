@@ -4,9 +4,7 @@ import { ask } from '../client/in-service';
 import { startStrangers, WU_PHONE } from '../conversation/contacts';
 import { saysOf } from './says';
 
-it('counts a request and messages as they arrive, and lists a send whose outcome is not known', {
-  timeout: 180_000,
-}, async () => {
+it('counts a request and messages as they arrive, and lists a send whose outcome is not known', async () => {
   const { li, wu, stop } = await startStrangers();
   onTestFinished(stop);
   const says = saysOf(wu);
@@ -32,7 +30,7 @@ it('counts a request and messages as they arrive, and lists a send whose outcome
   await says('ov-attention-requests', `0 ${lookup('overview.attention.unit.requests')}`);
   const conversationId = (await contact('contacts'))?.conversationId;
   await expect
-    .poll(() => ask(li, 'conversation.contacts'), { timeout: 30_000 })
+    .poll(() => ask(li, 'conversation.contacts'))
     .toMatchObject({ book: { contacts: [{ conversationId }] } });
   for (const text of ['一', '二']) await ask(li, 'conversation.sendText', { conversationId, text });
   await says('ov-attention-unread', `2 ${lookup('overview.attention.unit.unread')}`);

@@ -5,11 +5,9 @@ import { type OpenKit, openKit } from './open-kit';
 let kit: OpenKit;
 beforeAll(async () => {
   kit = await openKit();
-}, 180_000);
+});
 afterEach(() => kit.closePages());
 afterAll(() => kit.stop());
-
-const SOON = { timeout: 20_000 };
 
 /** The focused row's place among all, if it can be seen whole. */
 function focusedRow(page: Page) {
@@ -30,22 +28,22 @@ it.each([
   const rows = page.getByTestId(rowId);
   await rows.first().focus();
   await page.keyboard.press('End');
-  await expect.poll(() => focusedRow(page), SOON).toBe(10_000);
+  await expect.poll(() => focusedRow(page)).toBe(10_000);
   for (let step = 0; step < 30; step++) await page.keyboard.press(backwards);
-  await expect.poll(() => focusedRow(page), SOON).toBe(9970);
+  await expect.poll(() => focusedRow(page)).toBe(9970);
   expect(await rows.count()).toBeLessThan(80);
 
   // Away with the wheel: what is there is drawn, and the focus isn't lost.
   await page.mouse.move(600, 500);
   await page.mouse.wheel(0, -200_000);
-  await expect.poll(() => focusedRow(page), SOON).toBe('out of view');
+  await expect.poll(() => focusedRow(page)).toBe('out of view');
   const underPointer = () =>
     page.evaluate(() => [500, 520].some((y) => document.elementFromPoint(500, y)?.closest('[data-kind]')));
-  await expect.poll(underPointer, SOON).toBe(true);
+  await expect.poll(underPointer).toBe(true);
 
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '返回' }).press('Enter');
-  await expect.poll(() => focusedRow(page), SOON).toBe(9970);
+  await expect.poll(() => focusedRow(page)).toBe(9970);
   expect(errors).toEqual([]);
 });
 

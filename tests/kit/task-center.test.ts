@@ -29,7 +29,7 @@ it('draws few of 5,000 jobs, reaches all by keyboard, and makes room for a detai
     ['ArrowDown', 2],
   ] as const) {
     await page.keyboard.press(key);
-    await expect.poll(seen, { timeout: 10_000 }).toBe(`资料 ${name}.pdf`);
+    await expect.poll(seen).toBe(`资料 ${name}.pdf`);
     expect(await rows.count()).toBeLessThan(30);
   }
 

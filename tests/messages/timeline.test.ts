@@ -4,7 +4,7 @@ import { type OpenKit, openKit } from '../kit/open-kit';
 let kit: OpenKit;
 beforeAll(async () => {
   kit = await openKit();
-}, 180_000);
+});
 afterAll(() => kit?.stop());
 
 it('keeps the messages in place when older ones come, and the last in view above a growing field', async () => {

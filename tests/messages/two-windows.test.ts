@@ -13,7 +13,6 @@ import { conversationsAreReady, startStrangers, WU_PHONE } from '../conversation
 import { exportedBytes, importBytes, userFolder, vaultIsReady } from '../vault/client-vault';
 import { webpOf } from '../vault/large-pictures';
 
-const LONG = { timeout: 180_000 };
 const SEND = { method: 'POST', path: '/conversations/*/messages' };
 
 let li: Client;
@@ -23,7 +22,7 @@ let stop: () => Promise<void>;
 beforeAll(async () => {
   ({ li, wu, stop } = await startStrangers());
   await Promise.all([li, wu].map(vaultIsReady));
-}, 120_000);
+});
 afterAll(() => stop?.());
 
 const id = ({ page }: Client, testId: string) => page.getByTestId(testId);
@@ -58,7 +57,7 @@ async function write(client: Client, text: string) {
   await id(client, 'conv-compose-send').click();
 }
 
-it('asks for a profile at first use, and takes the middle of a picture for it', LONG, async () => {
+it('asks for a profile at first use, and takes the middle of a picture for it', async () => {
   await id(li, 'nav-messaging').click();
   await id(li, 'profile-field-name').waitFor();
   await tabTo(li.page, 'profile-field-name');
@@ -104,7 +103,7 @@ it('asks for a profile at first use, and takes the middle of a picture for it', 
   await id(wu, 'conv-list-empty').waitFor();
 });
 
-it('makes contacts of them by keyboard, though the answer to the request is lost', LONG, async () => {
+it('makes contacts of them by keyboard, though the answer to the request is lost', async () => {
   await id(li, 'conv-open-contacts').click();
   await press(li, 'contacts-add');
   await li.page.keyboard.press('Shift+Tab');
@@ -134,7 +133,7 @@ it('makes contacts of them by keyboard, though the answer to the request is lost
   await id(li, 'contacts-row').getByText('小吴').waitFor();
 });
 
-it('carries texts both ways, and counts them as unread until they are seen', LONG, async () => {
+it('carries texts both ways, and counts them as unread until they are seen', async () => {
   // The contact book is a part of the conversations: their button leads out of it.
   await press(li, 'nav-messaging');
   await compose(wu.page, '你好', 'Control+Enter');
@@ -157,7 +156,7 @@ it('carries texts both ways, and counts them as unread until they are seen', LON
   await row(wu, '早上好😍').waitFor();
 });
 
-it('loses no text while the service is slow, cuts the line or is gone', LONG, async () => {
+it('loses no text while the service is slow, cuts the line or is gone', async () => {
   li.server.fault({ ...SEND, how: { status: 409, code: 'F51_CONVERSATION_KEY_STALE' } });
   await write(li, '被拒绝');
   await told(li, 'conv.compose.failed');
@@ -202,7 +201,7 @@ it('loses no text while the service is slow, cuts the line or is gone', LONG, as
   ]);
 });
 
-it('takes texts as fast as they are typed, each on its own and in their order', LONG, async () => {
+it('takes texts as fast as they are typed, each on its own and in their order', async () => {
   const texts = ['a1', 'a2', 'a2', 'a3', 'a4'];
   await fieldOf(li).focus();
   for (const text of texts) {
@@ -215,7 +214,7 @@ it('takes texts as fast as they are typed, each on its own and in their order', 
     expect((await id(client, 'conv-message-text').allTextContents()).slice(4)).toEqual(texts);
 });
 
-it('sends a file from each of the three sources, and saves each to the three places', LONG, async () => {
+it('sends a file from each of the three sources, and saves each to the three places', async () => {
   for (const source of ['local', 'space', 'assets']) {
     const [name, bytes] = [`报告 ${source}.pdf`, randomBytes(70_000)];
     const path = join(source === 'space' ? li.drives.folder('M')! : userFolder(li), name);
@@ -249,7 +248,7 @@ it('sends a file from each of the three sources, and saves each to the three pla
   expect(await id(wu, 'conv-info-attachment').count()).toBe(3);
 });
 
-it('says what is true of a file whose line is cut, on its way out and on its way in', LONG, async () => {
+it('says what is true of a file whose line is cut, on its way out and on its way in', async () => {
   const bytes = randomBytes(70_000);
   async function sendFile(name: string) {
     const path = join(userFolder(li), name);
@@ -280,7 +279,7 @@ it('says what is true of a file whose line is cut, on its way out and on its way
   await save.and(wu.page.locator(':enabled')).waitFor();
 });
 
-it('shows the other person a picture that was chosen in the settings', LONG, async () => {
+it('shows the other person a picture that was chosen in the settings', async () => {
   await id(wu, 'nav-settings').click();
   await id(wu, 'settings-nav-profile').click();
   await id(wu, 'acct-edit-profile').click();
@@ -294,7 +293,7 @@ it('shows the other person a picture that was chosen in the settings', LONG, asy
   await id(li, 'conv-header').locator('img').waitFor();
 });
 
-it('leaves nothing to be read when the card is pulled, on any page and in any dialog', LONG, async () => {
+it('leaves nothing to be read when the card is pulled, on any page and in any dialog', async () => {
   const path = join(userFolder(li), '机密.pdf');
   writeFileSync(path, 'secret');
   li.dialogs.answer({ path });

@@ -58,7 +58,7 @@ it("offers the old card's vault again after it was put off, though the new card 
 it.each([
   ['before the folder of the drive has moved', 4, /^[0-9a-f]{32}$/],
   ['between its records', 6, /^registry\.full/],
-])('brings the old drive back after an end %s', { timeout: 120_000 }, async (_case, at, step) =>
+])('brings the old drive back after an end %s', async (_case, at, step) =>
   expect(await endAdoptionAt(at)).toMatch(step),
 );
 
@@ -79,4 +79,4 @@ it("offers the old card's drive again after it was put off, for as long as the n
   expect(await ask(client, 'activation.adoptLocalData')).toEqual({ ok: true });
   expect(readFileSync(join(await openDrive(client), 'letter.txt'), 'utf8')).toBe('dear all');
   expect(await ask(client, 'activation.adoptStatus')).toEqual({ available: false });
-}, 60_000);
+});

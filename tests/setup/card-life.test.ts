@@ -42,7 +42,7 @@ async function resetPin(pin: string): Promise<void> {
 async function reinsert(): Promise<void> {
   client.card.pull();
   await spaceStatusIs(client, { kind: 'no-card' });
-  await expect.poll(() => client.drives.folder('M'), { timeout: 30_000 }).toBeNull();
+  await expect.poll(() => client.drives.folder('M')).toBeNull();
   client.card.insert();
 }
 

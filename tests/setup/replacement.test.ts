@@ -27,7 +27,7 @@ beforeAll(async () => {
   await timelineOf(li, conversationId, 2);
   const { counterpartUserId } = (await summaries())[0]!;
   await ask(li, 'conversation.setRemark', { userId: counterpartUserId, remark: '老吴' });
-}, 180_000);
+});
 afterAll(() => stop?.());
 
 async function summaries() {
@@ -49,7 +49,7 @@ it("gives the lost card's folders to its replacement, also a drive that it can't
   await spaceStatusIs(li, { kind: 'no-card' });
   // Until then the driver may still write the file.
   const dismount = () => li.card.log().findLast(({ fn }) => fn === 'QCRDDismountVolume');
-  await expect.poll(() => dismount()?.end, { timeout: 20_000 }).toBeDefined();
+  await expect.poll(() => dismount()?.end).toBeDefined();
   const kept = driveFile();
   expect(await ask(li, 'settings.lossReport')).toEqual(OK);
   await ask(li, 'recovery.sendSms');

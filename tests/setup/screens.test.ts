@@ -17,8 +17,6 @@ import {
 import { pressButton, tabTo } from '../client/keyboard';
 import { type Client, type ClientOptions, startClient } from '../client/start-client';
 
-const LONG = { timeout: 120_000 };
-
 let client: Client;
 afterEach(() => client.kill());
 
@@ -35,7 +33,7 @@ async function smsCodeAfter(act: () => Promise<void>): Promise<string> {
   const sent = () => client.server.log().filter(({ path }) => path.includes('sms')).length;
   const before = sent();
   await act();
-  await expect.poll(sent, { timeout: 20_000 }).toBeGreaterThan(before);
+  await expect.poll(sent).toBeGreaterThan(before);
   await client.page.getByRole('button', { name: /\d+s/ }).waitFor();
   return client.server.smsCode(PHONE)!;
 }
@@ -78,7 +76,7 @@ async function setPin({ type, press }: Hands, pin: string): Promise<void> {
 it.each([
   ['mouse', MOUSE],
   ['keyboard', KEYBOARD],
-])('takes a newcomer from signing up to a file in the open drive, by %s', LONG, async (_case, hands) => {
+])('takes a newcomer from signing up to a file in the open drive, by %s', async (_case, hands) => {
   const { press, tick, type } = hands;
   const page = await start({ card: 'none' });
   await press('login-go-register');
@@ -125,71 +123,67 @@ it.each([
   expect(readFileSync(join(await openDrive(client), 'letter.txt'), 'utf8')).toBe('dear all');
 });
 
-it(
-  'brings a locked card’s drive back by keyboard, from the last wrong PIN to the verified data',
-  LONG,
-  async () => {
-    const { press, tick } = KEYBOARD;
-    const page = await start();
-    await signUp(client);
-    await setUpDrive(client);
-    writeFileSync(join(client.drives.folder('M')!, 'letter.txt'), 'dear all');
-    client.card.pull();
-    await spaceStatusIs(client, { kind: 'no-card' });
-    client.card.insert();
-    await spaceStatusIs(client, { kind: 'pin-required' });
-    await press('ov-status-action');
-    for (let wrong = 1; wrong <= 6; wrong++) {
-      await page.locator('[name="card-pin"]:focus:not([readonly])').waitFor();
-      await page.keyboard.type('11112222');
-      await page.keyboard.press('Enter');
-      await page.locator('[name="card-pin"][readonly]').waitFor({ state: 'detached' });
-    }
-    await spaceStatusIs(client, { kind: 'pin-locked' });
-    client.card.pull();
-    // A card swapped within a second wouldn't be noticed.
-    await spaceStatusIs(client, { kind: 'no-card' });
-    await ask(client, 'settings.logout');
+it('brings a locked card’s drive back by keyboard, from the last wrong PIN to the verified data', async () => {
+  const { press, tick } = KEYBOARD;
+  const page = await start();
+  await signUp(client);
+  await setUpDrive(client);
+  writeFileSync(join(client.drives.folder('M')!, 'letter.txt'), 'dear all');
+  client.card.pull();
+  await spaceStatusIs(client, { kind: 'no-card' });
+  client.card.insert();
+  await spaceStatusIs(client, { kind: 'pin-required' });
+  await press('ov-status-action');
+  for (let wrong = 1; wrong <= 6; wrong++) {
+    await page.locator('[name="card-pin"]:focus:not([readonly])').waitFor();
+    await page.keyboard.type('11112222');
+    await page.keyboard.press('Enter');
+    await page.locator('[name="card-pin"][readonly]').waitFor({ state: 'detached' });
+  }
+  await spaceStatusIs(client, { kind: 'pin-locked' });
+  client.card.pull();
+  // A card swapped within a second wouldn't be noticed.
+  await spaceStatusIs(client, { kind: 'no-card' });
+  await ask(client, 'settings.logout');
 
-    await press('login-go-data-recovery');
-    await press('auth-data-recovery-login');
-    await signIn(client);
-    await see('data-recovery', '[data-step="apply"]');
-    await tabTo(page, 'data-recovery-problem');
-    await page.keyboard.press('Enter');
-    await page.locator('[role="menuitem"]:focus').waitFor();
-    await page.keyboard.press('Enter');
-    await page.keyboard.type(await smsCodeAfter(() => press('data-recovery-get-code')));
-    await page.keyboard.press('Enter');
-    await tick('data-recovery-ack');
-    client.server.fault({ path: '/data-recovery/cases', how: 'cut-after' });
-    await press('data-recovery-submit');
-    await press('data-recovery-check');
-    await see('data-recovery', '[data-result="created"]');
-    await press('data-recovery-done');
-    await see('app-shell');
+  await press('login-go-data-recovery');
+  await press('auth-data-recovery-login');
+  await signIn(client);
+  await see('data-recovery', '[data-step="apply"]');
+  await tabTo(page, 'data-recovery-problem');
+  await page.keyboard.press('Enter');
+  await page.locator('[role="menuitem"]:focus').waitFor();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type(await smsCodeAfter(() => press('data-recovery-get-code')));
+  await page.keyboard.press('Enter');
+  await tick('data-recovery-ack');
+  client.server.fault({ path: '/data-recovery/cases', how: 'cut-after' });
+  await press('data-recovery-submit');
+  await press('data-recovery-check');
+  await see('data-recovery', '[data-result="created"]');
+  await press('data-recovery-done');
+  await see('app-shell');
 
-    client.card.swap();
-    client.server.approveRecovery(PHONE, client.card.identity().serial);
-    await press('activation-start');
-    await page.keyboard.type(await smsCodeAfter(() => press('replacement-get-code')));
-    await page.keyboard.press('Enter');
-    await press('replacement-continue');
-    await setPin(KEYBOARD, '97531864');
-    await press('activation-confirm-submit');
-    await page.getByTestId('replacement-summary').getByText(lookup('datarecovery.adopt.done')).waitFor();
-    await press('activation-verify-data');
+  client.card.swap();
+  client.server.approveRecovery(PHONE, client.card.identity().serial);
+  await press('activation-start');
+  await page.keyboard.type(await smsCodeAfter(() => press('replacement-get-code')));
+  await page.keyboard.press('Enter');
+  await press('replacement-continue');
+  await setPin(KEYBOARD, '97531864');
+  await press('activation-confirm-submit');
+  await page.getByTestId('replacement-summary').getByText(lookup('datarecovery.adopt.done')).waitFor();
+  await press('activation-verify-data');
 
-    await see('recovery-verify-start', ':focus');
-    await page.keyboard.press('Enter');
-    await see('recovery-verify', '[data-result="completed"]');
-    await see('recovery-verify-done', ':focus');
-    await page.keyboard.press('Enter');
-    await see('app-shell');
-    await spaceStatusIs(client, { kind: 'open', drive: 'M:' });
-    expect(readFileSync(join(client.drives.folder('M')!, 'letter.txt'), 'utf8')).toBe('dear all');
-  },
-);
+  await see('recovery-verify-start', ':focus');
+  await page.keyboard.press('Enter');
+  await see('recovery-verify', '[data-result="completed"]');
+  await see('recovery-verify-done', ':focus');
+  await page.keyboard.press('Enter');
+  await see('app-shell');
+  await spaceStatusIs(client, { kind: 'open', drive: 'M:' });
+  expect(readFileSync(join(client.drives.folder('M')!, 'letter.txt'), 'utf8')).toBe('dear all');
+});
 
 it('begins the preview on the page that its flag names, with no way out', async () => {
   await start({ server: false, card: 'none', env: { CVL_UI05_PREVIEW: 'connect' } });

@@ -5,9 +5,7 @@ import { exportedBytes, importBytes, vaultIsReady } from '../vault/client-vault'
 
 const OK = { ok: true };
 
-it('leads to the check of the data also when the replacement card was out during its setup, and back after leaving', {
-  timeout: 180_000,
-}, async () => {
+it('leads to the check of the data also when the replacement card was out during its setup, and back after leaving', async () => {
   const client = await startClient({ server: true, diskBytes: 100 * 1024 ** 3 });
   onTestFinished(client.kill);
   const { page, card, server } = client;

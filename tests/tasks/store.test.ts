@@ -122,7 +122,7 @@ async function signedIn(installation: string) {
     },
   );
   sync();
-  await expect.poll(() => service.snapshot().kind, { timeout: 30_000 }).toBe('ready');
+  await expect.poll(() => service.snapshot().kind).toBe('ready');
   const complete = async (kind: TaskKind) => {
     service.register(executorOf(kind, { run: async () => ({ kind: 'completed' }) }));
     await service.wait((await service.submit({ kind, name: '', intent: {} }))!);
@@ -163,5 +163,5 @@ it('takes the list’s key off the card only after its last write', async () => 
   user.id = null;
   sync();
   expect([service.snapshot().kind, service.isWriting(), clear.mock.calls]).toEqual(['restricted', true, []]);
-  await expect.poll(() => clear.mock.calls.length, { timeout: 30_000 }).toBe(1);
+  await expect.poll(() => clear.mock.calls.length).toBe(1);
 });

@@ -6,14 +6,12 @@ import { ask, openDrive, startInService } from '../client/in-service';
 import type { Client } from '../client/start-client';
 import { type InstallerServer, serveInstaller } from './installer-server';
 
-const PATIENT = { timeout: 30_000 };
-
 let client: Client;
 let downloads: InstallerServer;
 beforeAll(async () => {
   downloads = await serveInstaller(Buffer.alloc(2 ** 20, 'installer'));
   client = await startInService();
-}, 120_000);
+});
 afterAll(async () => {
   downloads.stop();
   await client.stop();
@@ -34,28 +32,28 @@ it('saves support information where the user says', async () => {
 });
 
 it('goes from the offer to the started installer, through a broken download, a kill and a swapped file', async () => {
-  await expect.poll(state, PATIENT).toMatchObject({ phase: 'up-to-date' });
+  await expect.poll(state).toMatchObject({ phase: 'up-to-date' });
   client.server.offerUpdate({ version: '99.0.0', mandatory: false, releaseNotes: '更快', ...downloads.info });
   expect(await client.invoke('update.check')).toMatchObject({ result: { phase: 'available' } });
   downloads.mishaps.push('break-off');
   await client.invoke('update.download');
-  await expect.poll(published, PATIENT).toMatchObject({ errorCode: 'UPDATE_DOWNLOAD_INTERRUPTED' });
+  await expect.poll(published).toMatchObject({ errorCode: 'UPDATE_DOWNLOAD_INTERRUPTED' });
   const reports = () => client.server.world.updates.reports();
-  await expect.poll(reports, PATIENT).toHaveLength(2);
+  await expect.poll(reports).toHaveLength(2);
 
   await client.kill();
   await client.restart();
-  await expect.poll(state, PATIENT).toMatchObject({ phase: 'available', releaseNotes: '更快' });
+  await expect.poll(state).toMatchObject({ phase: 'available', releaseNotes: '更快' });
   await client.invoke('update.download');
-  await expect.poll(published, PATIENT).toMatchObject({ phase: 'ready', downloadedBytes: 2 ** 20 });
+  await expect.poll(published).toMatchObject({ phase: 'ready', downloadedBytes: 2 ** 20 });
   expect(downloads.ranges).toEqual([undefined, expect.stringMatching(/^bytes=[1-9]\d*-$/)]);
 
   const installer = inUpdates('Corvel-Setup-99.0.0.exe');
   writeFileSync(installer, 'another program');
   await client.invoke('update.install');
-  await expect.poll(published, PATIENT).toMatchObject({ errorCode: 'UPDATE_CHECKSUM_MISMATCH' });
+  await expect.poll(published).toMatchObject({ errorCode: 'UPDATE_CHECKSUM_MISMATCH' });
   await client.invoke('update.download');
-  await expect.poll(published, PATIENT).toMatchObject({ phase: 'ready' });
+  await expect.poll(published).toMatchObject({ phase: 'ready' });
 
   // With the drive open the user is asked first, and not again when the installer ends the client.
   writeFileSync(join(await openDrive(client), 'letter.txt'), 'saved');
@@ -76,10 +74,8 @@ it('goes from the offer to the started installer, through a broken download, a k
 
   // The stand-in has installed nothing: the same version starts, and finds the installer without a download.
   await client.restart();
-  await expect.poll(state, PATIENT).toMatchObject({ phase: 'ready', latestVersion: '99.0.0' });
+  await expect.poll(state).toMatchObject({ phase: 'ready', latestVersion: '99.0.0' });
   expect(downloads.ranges).toHaveLength(3);
   expect(readFileSync(join(await openDrive(client), 'letter.txt'), 'utf8')).toBe('saved');
-  await expect
-    .poll(() => ask(client, 'tasks.snapshot'), PATIENT)
-    .toMatchObject({ kind: 'ready', partial: false });
-}, 180_000);
+  await expect.poll(() => ask(client, 'tasks.snapshot')).toMatchObject({ kind: 'ready', partial: false });
+});

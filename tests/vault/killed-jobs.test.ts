@@ -12,8 +12,6 @@ import { filesIn, sm3Of } from './shelf';
 const WAIT = { timeout: 120_000, interval: 25 };
 const film = randomBytes(100 * MIB);
 
-vi.setConfig({ testTimeout: 240_000 });
-
 let jobs: Jobs;
 beforeAll(async () => {
   jobs = await startJobs(join(import.meta.dirname, 'vault-executors.ts'));

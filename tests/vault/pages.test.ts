@@ -10,8 +10,6 @@ import type { Client } from '../client/start-client';
 import { importBytes, userFolder, vaultIsReady } from './client-vault';
 import { gifOf, jpegOf, scannedJpegOf, webpOf } from './large-pictures';
 
-const LONG = { timeout: 180_000 };
-
 // One client, and one story: each case goes on where the one before has ended.
 let client: Client;
 let page: Page;
@@ -30,7 +28,7 @@ beforeAll(async () => {
   folder = userFolder(client);
   page.on('pageerror', ({ message }) => errors.push(message));
   page.on('console', (line) => /Content Security Policy/.test(line.text()) && errors.push(line.text()));
-}, 120_000);
+});
 afterAll(() => client?.kill());
 
 const shows = (testId: string, state: string) =>
@@ -116,9 +114,9 @@ it('shows a picture in the quick view and on its page', async () => {
       .locator('canvas')
       .evaluate((picture: HTMLCanvasElement) => picture.width);
   await keys('Space');
-  await expect.poll(widthIn('asset-quick-picture'), { timeout: 20_000 }).toBe(1);
+  await expect.poll(widthIn('asset-quick-picture')).toBe(1);
   await keys('Enter');
-  await expect.poll(widthIn('asset-preview-area'), { timeout: 20_000 }).toBe(1);
+  await expect.poll(widthIn('asset-preview-area')).toBe(1);
   await goBack();
   await focusIsOn('照片');
 });
@@ -134,20 +132,20 @@ it('draws a PDF page by page, and loads the renderer for it, not before', async 
   await page.evaluate(() => performance.setResourceTimingBufferSize(10_000));
   expect(await loaded()).not.toContain('pdf-renderer');
   await openFile('发票');
-  await expect.poll(inked, { timeout: 30_000 }).toBe(true);
+  await expect.poll(inked).toBe(true);
   expect(await loaded()).toContain('pdf-renderer');
   await page.getByLabel(lookup('assets.preview.next')).press('Enter');
-  await expect.poll(inked, { timeout: 30_000 }).toBe(false);
+  await expect.poll(inked).toBe(false);
 });
 
 it('draws a page that is longer than a canvas can be', async () => {
   await importBytes(client, '清单.pdf', samplePdf(['清单'], [100, 14_400]));
   await goBack();
   await openFile('清单');
-  await expect.poll(inked, { timeout: 30_000 }).toBe(true);
+  await expect.poll(inked).toBe(true);
 });
 
-it('draws a photo of 200 million pixels, and nothing that would keep the window still', LONG, async () => {
+it('draws a photo of 200 million pixels, and nothing that would keep the window still', async () => {
   const photo = scannedJpegOf(4000, 2);
   const pictures = {
     'unfolding.webp': [webpOf(16_384, 16_384), 'unsupported'],
@@ -190,9 +188,7 @@ it('renames an asset, and hands a copy of that name to its application', async (
   await page.getByRole('heading', { name: '租约' }).waitFor();
   await press('vault-detail-open');
   await press('vault-open-confirm');
-  await expect
-    .poll(() => client.opened.map((path) => basename(path)), { timeout: 20_000 })
-    .toEqual(['租约.txt']);
+  await expect.poll(() => client.opened.map((path) => basename(path))).toEqual(['租约.txt']);
   await focusIsOn(lookup('assets.work.open-action'));
 });
 
@@ -233,7 +229,7 @@ it('files, replaces, exports, copies and deletes by keyboard', async () => {
   await page.getByText(lookup('assets.card.file-count', { count: 16 })).waitFor();
 });
 
-it('shows nothing of the vault once the card is pulled, on any page', { timeout: 240_000 }, async () => {
+it('shows nothing of the vault once the card is pulled, on any page', async () => {
   const ways: Record<string, () => Promise<unknown>> = {
     'asset-quick-picture': () => page.getByTitle('照片.png').click(),
     'asset-detail-page': () => page.getByTitle('照片.png').dblclick(),
@@ -286,7 +282,7 @@ it('tells of an import that the pulled card has cut off, and finishes it from th
   // Well after the job has been written down, and long before its end.
   client.card.fault({ fn: 'QCRDGmXtsUnits', call: 6, how: 'late' });
   await page.getByTestId('vault-import-submit').click();
-  await expect.poll(calls, { timeout: 20_000 }).toBeGreaterThanOrEqual(before + 5);
+  await expect.poll(calls).toBeGreaterThanOrEqual(before + 5);
   client.card.pull();
   await page.getByText(lookup('assets.import.interrupted.title')).waitFor();
   client.card.insert();

@@ -194,4 +194,4 @@ it('tells a card that is pulled in the middle of a job as that, and finishes the
   });
   expect(readdirSync(folder)).toEqual([]);
   expect((await exportedBytes(client, assetId)).equals(bytes)).toBe(true);
-}, 180_000);
+});

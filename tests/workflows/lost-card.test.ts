@@ -100,7 +100,7 @@ it('moves an account and its keys to the card that was sent, and retires the old
     64,
   ]);
   // The first request may still take the connection of before.
-  await expect.poll(() => statusOf(serial), { timeout: 30_000 }).toBe('activated');
+  await expect.poll(() => statusOf(serial)).toBe('activated');
   expect(await statusOf(oldCardSn)).toBe('retired-original');
   expect(await flows.binding.listMyBoundCards()).toMatchObject([{ cardId: newCardId }]);
   expect(await flows.loss.isLost(cardId)).toBe(true);

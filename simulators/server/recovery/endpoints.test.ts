@@ -66,9 +66,7 @@ it.each([
   },
 );
 
-it('wraps the keys for a replacement card while others are answered, and goes on after a restart', {
-  timeout: 30_000,
-}, async () => {
+it('wraps the keys for a replacement card while others are answered, and goes on after a restart', async () => {
   const { world, userId, get, post, restart } = await setUp(false);
   const { cards, keys, recoveries } = world;
   const newCard = (serial: string) => {

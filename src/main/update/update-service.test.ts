@@ -100,7 +100,7 @@ it('at its start clears away what is not newer, remembers the last check, and ch
   expect(checks).toEqual([
     'https://corvel.test/v1/app/update/check?version=1.0.0&channel=stable&platform=win&arch=x64&clientId=client',
   ]);
-  await expect.poll(() => readdirSync(folder).sort(), { timeout: 4000 }).toEqual(kept);
+  await expect.poll(() => readdirSync(folder).sort()).toEqual(kept);
 
   const offered = until('available');
   vi.advanceTimersByTime(DAY_MS);

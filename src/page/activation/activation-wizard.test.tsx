@@ -237,7 +237,7 @@ describe('the activation', () => {
       'activation.activate': activation.ask,
       'activation.preparePin': () => ({ ok: true, mode: 'verify' }),
     });
-    await screen.findByText(lookup('activation.activate.step.activate'), {}, { timeout: 4000 });
+    await screen.findByText(lookup('activation.activate.step.activate'));
     bridge.answer({ 'activation.activate': () => ({ ok: true }) });
     await activation.give({ ok: false, reason: 'pin-expired' });
     await enterPin(PIN);

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { lookup, type TextKey } from '@corvel/i18n';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
-import { act, cleanup, configure, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import user from '@testing-library/user-event';
 import { StrictMode } from 'react';
 import { afterEach, describe, expect, it } from 'vitest';
@@ -13,7 +13,6 @@ import { createClientRuntime } from '../runtime/create-client-runtime';
 import { CloudPage } from '.';
 import { SAMPLE_CLOUD, SAMPLE_FILE, SAMPLE_QUOTA, SAMPLE_UPLOADING, sampleItem } from './sample-cloud';
 
-configure({ asyncUtilTimeout: 10_000 });
 afterEach(cleanup);
 
 let bridge: BridgeStandIn;
@@ -90,7 +89,7 @@ it('takes a PIN half typed back with the card that it was meant for', async () =
   expect(document.querySelector('input')?.value).toBe('');
 });
 
-describe('the first page', { timeout: 30_000 }, () => {
+describe('the first page', () => {
   it('shows the six newest files, and a quick view of one', async () => {
     start();
     const rows = await screen.findAllByTestId('asset-home-recent');
@@ -134,7 +133,7 @@ describe('the first page', { timeout: 30_000 }, () => {
   });
 });
 
-describe('a folder', { timeout: 30_000 }, () => {
+describe('a folder', () => {
   it('is searched by name alone, and hides what has none', async () => {
     start(
       listing(sampleItem('report.pdf', 1), sampleItem('pdf notes.txt', 1), { ...SAMPLE_FILE, name: null }),
@@ -193,9 +192,7 @@ describe('a folder', { timeout: 30_000 }, () => {
   });
 });
 
-it('counts revisions and carries the new name from the detail to a retrieve and back', {
-  timeout: 30_000,
-}, async () => {
+it('counts revisions and carries the new name from the detail to a retrieve and back', async () => {
   start({ ...listing(SAMPLE_FILE), 'cloud.pickTarget': () => ({ state: 'cancelled' }) });
   await choose('cloud.menu.detail');
   await shows('cloud.preview.too-large');
@@ -210,7 +207,7 @@ it('counts revisions and carries the new name from the detail to a retrieve and 
   ]);
 });
 
-describe('an upload', { timeout: 30_000 }, () => {
+describe('an upload', () => {
   async function pickFrom(source: string) {
     await waitFor(() =>
       expect(screen.getByTestId<HTMLButtonElement>(`cloud-source-${source}`).disabled).toBe(false),
@@ -289,7 +286,7 @@ describe('an upload', { timeout: 30_000 }, () => {
   });
 });
 
-describe('a copy', { timeout: 30_000 }, () => {
+describe('a copy', () => {
   it('to the drive says what stands in its way, and ends a failed job when the place is chosen again', async () => {
     const closed: CloudTargetPick = { state: 'failed', reason: 'space-not-open' };
     start({ ...listing(SAMPLE_FILE), 'cloud.pickTarget': () => closed });

@@ -196,11 +196,11 @@ describe('the verification', () => {
       'recovery.entry': () => ({ state: 'verify', access: 'verified', materials: 'pending' }),
     });
     await press('datarecovery.verify.start');
-    await screen.findByText(lookup('datarecovery.verify.materials-pending'), {}, { timeout: 4000 });
+    await screen.findByText(lookup('datarecovery.verify.materials-pending'));
     bridge.answer(AWAITED);
     const isGone = () =>
       expect(screen.queryByText(lookup('datarecovery.verify.materials-pending'))).toBeNull();
-    await waitFor(isGone, { timeout: 4000 });
+    await waitFor(isGone);
   });
 
   it('leaves the PIN alone that is being typed when a verification ends that the card had left', async () => {

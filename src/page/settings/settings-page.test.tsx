@@ -394,7 +394,7 @@ describe('support', () => {
 
   it('shows one licence at a time', async () => {
     await show('third-party', NO_CARD);
-    const buttons = await screen.findAllByText(lookup('settings.info.third.show'), {}, { timeout: 10_000 });
+    const buttons = await screen.findAllByText(lookup('settings.info.third.show'));
     for (const button of buttons.slice(0, 2)) fireEvent.click(button);
     expect(screen.getAllByRole('region').map((text) => text.getAttribute('aria-label'))).toEqual([
       'react-dom',

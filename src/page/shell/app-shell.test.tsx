@@ -2,7 +2,7 @@
 import { lookup } from '@corvel/i18n';
 import type { Runtime } from '@corvel/page-runtime';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
-import { act, cleanup, configure, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { Profiler, StrictMode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -14,10 +14,6 @@ import { openActivationWizard, openDataRecovery, takeSettingsItem } from '../kit
 import { type Answers, BridgeStandIn } from '../runtime/bridge-stand-in';
 import { createClientRuntime } from '../runtime/create-client-runtime';
 import { AppShell } from './app-shell';
-
-// A module's first import takes its time on a busy computer.
-configure({ asyncUtilTimeout: 10_000 });
-vi.setConfig({ testTimeout: 30_000 });
 
 const verdicts = {
   snapshotRevision: 4,

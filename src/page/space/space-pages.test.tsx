@@ -92,7 +92,7 @@ describe('the drive page', () => {
     await act(async () => answer());
     expect(bridge.sent('space.open')).toHaveLength(2);
     expect(bridge.sent('space.verifyPin')).toHaveLength(1);
-  }, 20_000);
+  });
 
   it('tells that the file manager failed for as long as this opening lasts', async () => {
     const status = openDrive(1);

@@ -133,4 +133,4 @@ it('draws only the row of the job that got on, and nothing while the finished ar
   const before = draws();
   await send('host.tasks.state', snapshotOf(list(4)));
   expect(draws()).toBe(before);
-}, 30_000);
+});

@@ -2,16 +2,7 @@
 import { lookup, type TextKey } from '@corvel/i18n';
 import type { Runtime } from '@corvel/page-runtime';
 import { RuntimeProvider } from '@corvel/page-runtime/react';
-import {
-  act,
-  cleanup,
-  configure,
-  fireEvent,
-  render,
-  renderHook,
-  screen,
-  waitFor,
-} from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { type ReactNode, StrictMode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { GIB, MIB } from '#shared/storage-sizes';
@@ -31,9 +22,6 @@ import { VaultModule } from './vault-module';
 import { loadVaultScreen } from './vault-screen';
 import { vaultStatusView } from './vault-status';
 import { WorkCopyPage } from './work-copy-page';
-
-vi.setConfig({ testTimeout: 30_000 });
-configure({ asyncUtilTimeout: 10_000 });
 
 let bridge: BridgeStandIn;
 let runtime: Runtime;

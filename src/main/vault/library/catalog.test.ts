@@ -58,7 +58,7 @@ it('keeps its text and its indexes equal to the records through two thousand cha
     expect(query(catalog, { folderId: 'f-1' })).toEqual(newest.filter(({ folderId }) => folderId === 'f-1'));
     if (step % 200 === 0) catalog = await Catalog.parse(text);
   }
-}, 60_000);
+});
 
 it('encodes one piece anew for a change, however many there are', async () => {
   const assets = Array.from({ length: 5000 }, (_none, n) => madeUpAsset(n));
