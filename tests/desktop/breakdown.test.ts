@@ -55,3 +55,14 @@ it.each<[string, (other: OpenDesktop) => void]>([
   await other.stop();
   expect(console.warn).not.toHaveBeenCalledWith(expect.stringContaining('started again'));
 });
+
+it('asks for a page that was closed before it could ask, and brings it back when somebody refuses', async () => {
+  const other = await openDesktop({ bridge: '' });
+  const refusal = other.window.onClose((event) => event.cancel());
+  const isBack = new Promise<void>((done) => other.window.on('loaded', done));
+  // The library's closing doesn't ask the page, as a window's doesn't while the page is only loading.
+  await other.page.close();
+  await isBack;
+  refusal();
+  await other.stop();
+});

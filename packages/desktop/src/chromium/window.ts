@@ -331,7 +331,7 @@ export class ChromiumWindow implements DesktopWindow {
         .catch((error: Error) => this.fail(error));
     });
     browser.pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
-      if (sessionId === this.session) this.end();
+      if (sessionId === this.session) this.onPageClosed();
     });
     const pages = {
       autoAttach: true,
@@ -342,6 +342,12 @@ export class ChromiumWindow implements DesktopWindow {
     // When this fails the browser has ended, which is dealt with below.
     browser.pipe.send('Target.setAutoAttach', pages).catch(() => undefined);
     void browser.ended.then(() => this.onBrowserEnded());
+  }
+
+  /** A page that is only loading goes without having asked: the window comes back to whoever refuses now. */
+  private onPageClosed(): void {
+    if (this.closeAgreed || mayGoOn(this.closing)) this.end();
+    else this.browser?.close();
   }
 
   private onBrowserEnded(): void {
