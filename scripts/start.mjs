@@ -6,9 +6,9 @@ import { root, run, setUp } from './setup.mjs';
 
 const SERVER_PORT = Number(process.env.CVL_SERVER_PORT || 8443);
 const onWindows = process.platform === 'win32';
-/** npm passes Ctrl+C on to whoever has heard of it already, from the terminal. */
+/** npm passes Ctrl+C on to whoever has heard of it already, from the terminal; keys held down repeat it. */
 const ONE_PRESS_MS = 1000;
-/** When the client was last told to end. */
+/** When this process was last told to end. */
 let toldAt = null;
 
 setUp();
@@ -37,9 +37,9 @@ const client = spawn(
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => {
     const now = performance.now();
-    if (toldAt !== null && now - toldAt < ONE_PRESS_MS) return;
+    const isRepeated = toldAt !== null && now - toldAt < ONE_PRESS_MS;
     toldAt = now;
-    if (!onWindows) client.kill(signal);
+    if (!onWindows && !isRepeated) client.kill(signal);
   });
 }
 client.on('exit', (code) => process.exit(code ?? 1));
