@@ -25,9 +25,14 @@ function ensurePackages() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   if (!matchesLock()) {
     console.log('Installing packages…');
+    // After Ctrl+C npm goes on for a while, and another start beside it would fail: this process ends after it.
+    const outlast = () => undefined;
+    process.on('SIGINT', outlast);
     // The tools for building too, also where NODE_ENV says "production".
     // No warnings: the PDF renderer asks for a newer Node, although it runs in the browser alone.
-    if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'])) process.exit(1);
+    const options = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error'];
+    if (!run('npm', ['ci', ...options])) process.exit(1);
+    process.off('SIGINT', outlast);
   }
   writeFileSync(stamp, lock);
 }
