@@ -146,5 +146,10 @@ export async function putInPlace(built, place, sources) {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  // Ctrl+C leaves nothing half built behind.
+  process.once('SIGINT', () => {
+    rmSync(dist, { recursive: true, force: true });
+    process.exit(1);
+  });
   await build({ force: process.argv.includes('--force') });
 }
