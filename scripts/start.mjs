@@ -10,10 +10,14 @@ const onWindows = process.platform === 'win32';
 const ONE_PRESS_MS = 1000;
 /** When this process was last told to end. */
 let toldAt = null;
+const parent = process.ppid;
+/** Told to end, npm passes that on to its shell alone. */
+const isLeftByNpm = () => process.env.npm_lifecycle_event !== undefined && process.ppid !== parent;
 
 setUp();
 // In a process of its own: this one lasts as long as the client, and would keep the bundler's memory.
 if (!run(process.execPath, [join(root, 'scripts/build.mjs')], { shell: false })) process.exit(1);
+if (isLeftByNpm()) process.exit(1);
 
 const env = { ...process.env, CVL_NATIVE_HOST: process.env.CVL_NATIVE_HOST ?? '1' };
 env.CVL_REAL_BACKEND ??= '1';
@@ -43,9 +47,4 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   });
 }
 client.on('exit', (code) => process.exit(code ?? 1));
-
-// Told to end, npm passes that on to its shell alone.
-if (process.env.npm_lifecycle_event) {
-  const shell = process.ppid;
-  setInterval(() => process.ppid === shell || process.exit(), 500);
-}
+setInterval(() => isLeftByNpm() && process.exit(), 500);
