@@ -213,49 +213,6 @@ function isUnchanged(folder: string, path: BytePath, mark: string): boolean {
 
 /** Moves the folder, whole, to where nothing clears it away. Null if it couldn't be moved. */
 export function setAside(folder: string): string | null {
-  const target = moveAside(folder);
-  try {
-    if (target) for (const changed of [target, folder]) flushFolderSync(dirname(changed));
-  } catch {
-    // It lies there all the same.
-  }
-  return target;
-}
-
-/**
- * Puts a folder into a place beside it, where it outlasts a power cut. What others have put there is set aside, whole.
- * `isDone` is false where one of them can't be moved.
- */
-export function putInPlace(folder: string, place: string): { isDone: boolean; aside: string[] } {
-  const aside: string[] = [];
-  let isDone = false;
-  // A program that saves there over and over may make the place anew between two steps.
-  for (let tries = 0; tries < MOST_TRIES && !isDone; tries++) {
-    if (!removeEmpty(place)) {
-      const target = moveAside(place);
-      if (!target) break;
-      aside.push(target);
-    }
-    isDone = move(folder, place);
-    if (!isDone && !exists(place)) break;
-  }
-  for (const changed of new Set([place, ...aside].map(dirname))) flushFolderSync(changed);
-  return { isDone, aside };
-}
-
-const exists = (path: string) => fs.lstatSync(path, { throwIfNoEntry: false }) !== undefined;
-
-/** Gives whether nothing stands there any more. */
-function removeEmpty(place: string): boolean {
-  try {
-    fs.rmdirSync(place);
-  } catch {
-    // There is none, or something is in it.
-  }
-  return !exists(place);
-}
-
-function moveAside(folder: string): string | null {
   // On the same disk, also where the user has moved the volumes.
   const aside = join(dirname(dirname(folder)), 'aside');
   // The next one may come from the same place in the same moment.
@@ -266,8 +223,44 @@ function moveAside(folder: string): string | null {
   } catch {
     return null;
   }
-  return move(folder, target) ? target : null;
+  if (!move(folder, target)) return null;
+  try {
+    for (const changed of [target, folder]) flushFolderSync(dirname(changed));
+  } catch {
+    // It lies there all the same.
+  }
+  return target;
 }
+
+/** Sets aside what others have put into a place, whole. `isFree` is false where that can't be moved. */
+export function makeFree(place: string): { isFree: boolean; aside: string[] } {
+  try {
+    fs.rmdirSync(place);
+  } catch {
+    // There is none, or something is in it.
+  }
+  if (!exists(place)) return { isFree: true, aside: [] };
+  const target = setAside(place);
+  return { isFree: target !== null, aside: target === null ? [] : [target] };
+}
+
+/** Puts a folder into a place beside it, made free for it, where it outlasts a power cut. */
+export function putInPlace(folder: string, place: string): { isDone: boolean; aside: string[] } {
+  const aside: string[] = [];
+  let isDone = false;
+  // A program that saves there over and over may make the place anew between two steps.
+  for (let tries = 0; tries < MOST_TRIES && !isDone; tries++) {
+    const made = makeFree(place);
+    aside.push(...made.aside);
+    if (!made.isFree) break;
+    isDone = move(folder, place);
+    if (!isDone && !exists(place)) break;
+  }
+  flushFolderSync(dirname(place));
+  return { isDone, aside };
+}
+
+const exists = (path: string) => fs.lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
 function move(folder: string, target: string): boolean {
   const rename = () => onceFreeSync(() => fs.renameSync(folder, target));

@@ -269,6 +269,18 @@ it('gives its space file the length back that only the records needed', async ()
   expect(lengths).toEqual([expect.closeTo(2 * MIB, -4), MIB]);
 });
 
+itElsewhere('has links that lead into it also where its place is taken for good', async () => {
+  const place = inDrive('.');
+  fs.writeFileSync(inDrive('a'), 'sealed');
+  fs.symlinkSync(inDrive('a'), inDrive('link'));
+  await driver.QCRDDismountVolume('M', true);
+  fs.mkdirSync(place);
+  fs.writeFileSync(join(place, 'a'), 'of others');
+  calls.before = (call, path) => call === 'renameSync' && path === place && failWith('EBUSY');
+  expect([await mount(), textsIn(place)]).toEqual([ok, { a: 'of others' }]);
+  expect(fs.readFileSync(inDrive('link'), 'utf8')).toBe('sealed');
+});
+
 itElsewhere('keeps a link that takes the place of a file or a folder just then', async () => {
   fs.mkdirSync(inDrive('folder'));
   for (const name of ['file', 'folder/a', 'kept']) fs.writeFileSync(inDrive(name), name);

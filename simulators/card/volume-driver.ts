@@ -252,6 +252,15 @@ export function volumeDriver(
   const sayKept = (place: string, aside: string | null) =>
     aside && say(`what was saved to ${place} while the drive was closed lies readable in ${aside}`);
 
+  /** Known before the drive's files are made: links within it name its place. */
+  async function isFree(place: string): Promise<boolean> {
+    // On Windows a program may still hold a file of the last time there.
+    if (hasList(place)) return false;
+    const { isFree, aside } = await work('makeFree', place);
+    for (const kept of aside) sayKept(place, kept);
+    return isFree;
+  }
+
   /** Puts what an opening has made into its place, and gives where it lies then. */
   async function settle(mount: Mount, draft: string): Promise<string> {
     let { behind } = mount;
@@ -346,8 +355,7 @@ export function volumeDriver(
         record(null, draft);
         try {
           const home = join(dirname(draft), letter);
-          // On Windows a program may still hold a file of the last time there.
-          const place = hasList(home) ? draft : home;
+          const place = (await isFree(home)) ? home : draft;
           const opened =
             login.decrypts && !fault ? await unpackFor(login, { file, folder: draft, place }) : null;
           if (!opened) fs.writeFileSync(draft, '');

@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads';
 import { openDesk } from './desk';
 import { pack } from './pack';
-import { clearAway, discard, expectNoneOpen, putInPlace, setAside } from './plain-files';
+import { clearAway, discard, expectNoneOpen, makeFree, putInPlace, setAside } from './plain-files';
 import { createSpaceFile } from './space-file';
 import { type Opening, unpack } from './unpack';
 
@@ -19,6 +19,7 @@ const works = {
   pack,
   clearAway,
   discard,
+  makeFree,
   putInPlace,
   setAside,
   unpack: (opening: Opening, { folder, insertion }: Presence) => {
