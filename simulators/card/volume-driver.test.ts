@@ -269,6 +269,19 @@ it('gives its space file the length back that only the records needed', async ()
   expect(lengths).toEqual([expect.closeTo(2 * MIB, -4), MIB]);
 });
 
+it('grows also to less than its files take', async () => {
+  const MIB = 2 ** 20;
+  await driver.QCRDDismountVolume('M', true);
+  await driver.QCRDFormatVolume({ ...target('M', 'small'), allocSize: BigInt(MIB) });
+  await mount('M', 'small');
+  fs.writeFileSync(inDrive('a'), randomBytes(3 * MIB));
+  await driver.QCRDDismountVolume('M', false);
+  await driver.QCRDExpandVolumeFile(target('M', 'small').fileName, BigInt(2 * MIB));
+  await mount('M', 'small');
+  expect(await driver.QCRDExtendMountedVolume('M')).toEqual(ok);
+  expect(driveEntry('M')?.totalBytes).toBeGreaterThanOrEqual(2 * MIB);
+});
+
 itElsewhere('has links that lead into it also where its place is taken for good', async () => {
   const place = inDrive('.');
   fs.writeFileSync(inDrive('a'), 'sealed');

@@ -429,7 +429,8 @@ export function volumeDriver(
         if (isRefusal(login)) return login;
         const mount = mountAt(letter);
         if (!mount?.volume || !stands(mount)) return refuse(STATUS.notExist);
-        const volumeBytes = mount.more?.fileBytes ?? fs.statSync(mount.file).size;
+        // Also where its records made the file longer than it was asked to grow.
+        const volumeBytes = fs.statSync(mount.file).size;
         record({ ...mount, volume: { ...mount.volume, volumeBytes } });
         mapDrive(letter, mount.behind, volumeBytes);
         return done;
