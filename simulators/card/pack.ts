@@ -58,6 +58,7 @@ export async function pack(closing: Closing): Promise<void> {
   const { folder, file, fileBytes, keepsOld } = closing;
   const draft = draftOf(file);
   fs.rmSync(draft, { force: true });
+  if (process.platform === 'win32') expectNoneHeld(folder);
   const free = freeBytes(dirname(file));
   if (keepsOld && fits(folder, free)) {
     withNewFile(draft, fileBytes, (target) => packInto(target, closing));
@@ -78,6 +79,24 @@ export async function pack(closing: Closing): Promise<void> {
       throw error;
     }
   });
+}
+
+/** Each try would else write the whole drive up to the file that a program keeps to itself. Elsewhere none can. */
+function expectNoneHeld(folder: string): void {
+  const byte = Buffer.alloc(1);
+  for (const { path, stats } of filesBelow(folder)) {
+    if (!stats.isFile()) continue;
+    try {
+      onceFreeSync(() => withFile(nativePath(folder, path), 'r', (file) => readFully(file, byte, 0)));
+    } catch (error) {
+      expectNotHeld(error);
+    }
+  }
+}
+
+/** Nothing else keeps a file that can be read, and its program won't for good. */
+function expectNotHeld(error: unknown): void {
+  if ((error as NodeJS.ErrnoException).code === 'EBUSY') throw failure('EHELD');
 }
 
 /** Gives the room behind `end` back to the disk. */
@@ -290,8 +309,7 @@ class Packer {
     try {
       return read();
     } catch (error) {
-      // Nothing else keeps a file that can be read, and it won't for good.
-      if ((error as NodeJS.ErrnoException).code === 'EBUSY') throw failure('EHELD');
+      expectNotHeld(error);
       this.unreadable.add(path);
       return null;
     }

@@ -78,7 +78,7 @@ export class DamagedSpace extends Error {
 export const isFull = (error: unknown) =>
   ['ENOSPC', 'EDQUOT', 'EFBIG'].includes((error as NodeJS.ErrnoException).code ?? '');
 
-export function withFile<Result>(path: string, flags: string, work: (file: number) => Result): Result {
+export function withFile<Result>(path: fs.PathLike, flags: string, work: (file: number) => Result): Result {
   const file = fs.openSync(path, flags);
   try {
     return work(file);
