@@ -213,6 +213,16 @@ function isUnchanged(folder: string, path: BytePath, mark: string): boolean {
 
 /** Moves the folder, whole, to where nothing clears it away. Null if it couldn't be moved. */
 export function setAside(folder: string): string | null {
+  const target = moveAside(folder);
+  try {
+    if (target) for (const changed of [target, folder]) flushFolderSync(dirname(changed));
+  } catch {
+    // It lies there all the same.
+  }
+  return target;
+}
+
+function moveAside(folder: string): string | null {
   // On the same disk, also where the user has moved the volumes.
   const aside = join(dirname(dirname(folder)), 'aside');
   // The next one may come from the same place in the same moment.
@@ -223,13 +233,7 @@ export function setAside(folder: string): string | null {
   } catch {
     return null;
   }
-  if (!move(folder, target)) return null;
-  try {
-    for (const changed of [target, folder]) flushFolderSync(dirname(changed));
-  } catch {
-    // It lies there all the same.
-  }
-  return target;
+  return move(folder, target) ? target : null;
 }
 
 /** Sets aside what others have put into a place, whole. `isFree` is false where that can't be moved. */
@@ -240,7 +244,7 @@ export function makeFree(place: string): { isFree: boolean; aside: string[] } {
     // There is none, or something is in it.
   }
   if (!exists(place)) return { isFree: true, aside: [] };
-  const target = setAside(place);
+  const target = moveAside(place);
   return { isFree: target !== null, aside: target === null ? [] : [target] };
 }
 
@@ -256,7 +260,7 @@ export function putInPlace(folder: string, place: string): { isDone: boolean; as
     isDone = move(folder, place);
     if (!isDone && !exists(place)) break;
   }
-  flushFolderSync(dirname(place));
+  for (const changed of new Set([place, ...aside].map(dirname))) flushFolderSync(changed);
   return { isDone, aside };
 }
 

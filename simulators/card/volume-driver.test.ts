@@ -511,7 +511,7 @@ it('sets aside what nobody may read, wherever the closing is cut off, and leaves
     expect(said.mock.lastCall, where).toEqual([expect.stringContaining(join(aside, kept!))]);
     fs.rmSync(aside, { recursive: true });
   }
-}, 60_000);
+});
 
 it('opens whole wherever an opening was cut off, and leaves no copy readable', async () => {
   const files = { a: 'a', 'b/c': 'c' };
@@ -538,7 +538,7 @@ it('opens whole wherever an opening was cut off, and leaves no copy readable', a
     expect([await mount(), textsIn(inDrive(''))], where).toEqual([ok, files]);
   }
   expect(fs.existsSync(join(folder, 'aside'))).toBe(false);
-}, 60_000);
+});
 
 describe('when a start finds the drive still open', () => {
   const text = 'written since';

@@ -154,7 +154,7 @@ export function volumeDriver(
     const { draft } = device.read();
     if (draft && isThere(draft) && !isAnothers(basename(draft))) {
       record(null, draft);
-      await work('discard', draft).catch(() => undefined);
+      await discard(draft);
     }
     const mount = current();
     const isLost = mount && opening && !spaceFileOf(mount);
@@ -186,8 +186,11 @@ export function volumeDriver(
     if (mount.volume) await pack(mount, mount.volume, file);
     record(null);
     if (mount.volume) await clearAway(mount.behind);
-    else await work('discard', mount.behind);
+    else await discard(mount.behind);
   }
+
+  /** What can't be deleted now is found again at the next start. */
+  const discard = (folder: string) => work('discard', folder).catch(() => undefined);
 
   async function pack(mount: Mount, head: VolumeHead, place: string): Promise<void> {
     // A link stays one.
