@@ -71,7 +71,7 @@ export function fileSaveExecutor(deps: FileJobDeps): TaskExecutor {
     },
     discard: async (context) => {
       const { target } = context.intent;
-      await dropTemporaries(context);
+      await dropTemporary(cipherPathOf(deps, context));
       if (target.kind !== 'path' || !context.checkpoint) return;
       // A kill or a pulled card leaves half the plaintext on a drive that may be closed by now.
       const watch = { scope: deps.verifiedSerial, spaceMount: deps.spaceMount };
