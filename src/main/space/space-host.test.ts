@@ -18,6 +18,7 @@ let deps: SpaceHostDeps;
 let host: SpaceHost;
 let drive: string | null;
 let isLost: boolean;
+let isReadable: boolean;
 let isClosing: boolean;
 let delay: CloseDelay | null;
 let closes: AbortController;
@@ -46,7 +47,15 @@ function hold<Answer>(call: (...args: never[]) => Promise<Answer>): (answer: Ans
 
 beforeEach(async () => {
   vi.useFakeTimers();
-  [drive, isLost, isClosing, delay, published, access] = [null, false, false, null, [], []];
+  [drive, isLost, isReadable, isClosing, delay, published, access] = [
+    null,
+    false,
+    false,
+    false,
+    null,
+    [],
+    [],
+  ];
   closes = new AbortController();
   deps = {
     presence: () => INITIAL_CARD_PRESENCE_VIEW,
@@ -61,6 +70,7 @@ beforeEach(async () => {
     closeDrive: () => {
       [drive, isLost] = [null, false];
     },
+    isDriveReadable: () => isReadable,
     isClosing: () => isClosing,
     closeDelay: () => delay,
     nextClose: () => closes.signal,
@@ -350,10 +360,10 @@ function loseDrive(): void {
 it.each<[string, 'warns' | 'does not warn', () => unknown]>([
   ['is open', 'warns', () => undefined],
   [
-    'could not be closed',
+    'is being closed, and still there',
     'warns',
     () => {
-      [drive, delay] = [null, 'unverified'];
+      [drive, isReadable] = [null, true];
     },
   ],
   [
@@ -380,13 +390,6 @@ it.each<[string, 'warns' | 'does not warn', () => unknown]>([
     },
   ],
   [
-    'is being closed',
-    'does not warn',
-    () => {
-      [drive, delay] = [null, 'closing'];
-    },
-  ],
-  [
     'has gone with the card before it',
     'does not warn',
     async () => {
@@ -400,7 +403,6 @@ it.each<[string, 'warns' | 'does not warn', () => unknown]>([
   expect(host.status().kind).toBe('open');
   await before();
   pull();
-  delay = null;
   expect(host.status()).toEqual({ kind: 'no-card', ...(outcome === 'warns' && { notice: 'closed' }) });
 });
 

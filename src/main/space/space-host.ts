@@ -57,6 +57,8 @@ export interface SpaceHostDeps {
   isDriveLost(): boolean;
   /** Ends the drive's use at once. */
   closeDrive(): void;
+  /** Whether files of a drive can be read, usable or not. */
+  isDriveReadable(): boolean;
   /** Whether a close is under way. */
   isClosing(): boolean;
   /** What keeps a drive open that nobody may use any more; null for the first moments of its closing. */
@@ -298,10 +300,8 @@ export class SpaceHost implements SpacePort {
 
   /** Whether somebody may have been at work in the drive of the card that has just been missed. */
   private hadOpenDrive(): boolean {
-    const delay = this.deps.closeDelay();
-    const wasNotClosed = delay !== null && delay !== 'closing';
     const wentAhead = performance.now() - this.driveLostAt < CARD_MISSED_MS;
-    return this.deps.mountedDrive() !== null || wasNotClosed || wentAhead;
+    return this.deps.mountedDrive() !== null || this.deps.isDriveReadable() || wentAhead;
   }
 
   private presence(): CardPresenceView {

@@ -159,6 +159,7 @@ function createHost(
     mountedDrive: () => lifecycle?.drive.usable() ?? null,
     isDriveLost: () => lifecycle?.drive.isLost() ?? false,
     closeDrive,
+    isDriveReadable: () => (lifecycle?.drive.readable() ?? null) !== null,
     isClosing: () => lifecycle?.drive.isClosing() ?? false,
     closeDelay: () => lifecycle?.drive.overdue() ?? null,
     nextClose: () => lifecycle?.drive.nextClose() ?? new AbortController().signal,
