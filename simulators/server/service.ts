@@ -31,12 +31,13 @@ export interface Service {
 export async function startService({ port, traffic, prepare, ...options }: ServiceOptions): Promise<Service> {
   const world = createWorld(options);
   const app = serve(endpoints(world), world, traffic);
-  const endPush = world.push.serve(app.server);
   prepare?.(app);
   // The port first: of two starts at once, one ends here and leaves everything to the other.
   await app.listen({ port, host: '127.0.0.1' });
   const lock = await lockFolder(options.folder);
   world.store.open();
+  // Before, no session is known, and whoever is refused for that never comes back.
+  const endPush = world.push.serve(app.server);
   return {
     port: (app.server.address() as AddressInfo).port,
     world,

@@ -48,7 +48,7 @@ export function createWorld({
   const cards = new Cards(store);
   const accounts = new Accounts(store, now);
   const sessions = new Sessions(store, now);
-  const push = new Push(store, sessions);
+  const push = new Push(sessions);
   const changes = new Changes(store);
   const conversations = new Conversations(store, changes, push);
   const relationships = new Relationships(store, now, changes, conversations, push);

@@ -1,7 +1,6 @@
 import type { Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Caller, Sessions } from '../account/sessions';
-import type { Store } from '../frame/store';
 
 const AUTH_FAILED = 4401;
 
@@ -14,19 +13,14 @@ export type PushKind = 'relationship-changed' | 'conversation-changed' | 'profil
 export class Push {
   private readonly callers = new Map<WebSocket, Caller>();
 
-  constructor(
-    private readonly store: Store,
-    private readonly sessions: Sessions,
-  ) {
+  constructor(private readonly sessions: Sessions) {
     sessions.onEnd(() => queueMicrotask(() => this.closeEnded()));
   }
 
   /** Gives what ends all its connections. */
   serve(server: Server): () => void {
     const sockets = new WebSocketServer({ noServer: true, path: '/v1/push/connect', maxPayload: 1024 });
-    server.on('upgrade', (request, stream, head) => {
-      // The port answers before any session is known. Clients come back after this, and never after a refusal.
-      if (!this.store.isOpen) return stream.destroy();
+    server.on('upgrade', (request, stream, head) =>
       sockets.handleUpgrade(request, stream, head, (socket) => {
         socket.on('error', () => socket.terminate());
         socket.on('close', () => this.callers.delete(socket));
@@ -38,8 +32,8 @@ export class Push {
           // A refused handshake would be tried again for ever.
           socket.close(AUTH_FAILED);
         }
-      });
-    });
+      }),
+    );
     return () => {
       sockets.close();
       for (const socket of sockets.clients) socket.terminate();
