@@ -81,10 +81,10 @@ const EVENTS: Record<string, (life: Life) => unknown> = {
   quit: ({ client }) => client.restart(),
   asleep: (life) => life.sleep(),
   'the page loads again': async ({ client: { page } }) => {
-    // With the drive open the browser asks first.
+    // With the drive open the browser asks first, and the client may say no before this yes is heard.
     const agree = (question: Dialog) => question.accept().catch(() => undefined);
     page.on('dialog', agree);
-    await page.reload();
+    await page.reload({ timeout: 20_000 }).catch(() => undefined);
     page.off('dialog', agree);
   },
 };
