@@ -45,8 +45,11 @@ export function newComputer(diskBytes = 100 * GIB) {
   const folderOf = (cardSn: string) =>
     join(base, 'disk', ...cardFolder(INSTALL_DIR, 'space', cardSn).split('\\').slice(1));
 
-  /** One run of the client's space over the simulated driver, with the card logged in. Pauses take no time. */
-  async function start() {
+  /**
+   * One run of the client's space over the simulated driver, with the card logged in. Pauses take no time. It has more
+   * patience with a close than a busy machine needs.
+   */
+  async function start({ closePatienceMs = 60_000 } = {}) {
     const state = openDesk(desk);
     const library = { ...simulatedDriver(state, compute), ...volumeDriver(desk, state, compute) };
     const driver = withFaults(library, state, new CallLog(desk));
@@ -121,7 +124,7 @@ export function newComputer(diskBytes = 100 * GIB) {
         if (delay !== (run.overdue.at(-1) ?? null)) run.overdue.push(delay);
       },
       closeAgainMs: 20,
-      closePatienceMs: 1000,
+      closePatienceMs,
       log: () => undefined,
       sleep: async (ms, signal) => {
         signal?.throwIfAborted();

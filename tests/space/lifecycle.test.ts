@@ -376,6 +376,7 @@ describe('closing', () => {
     ['takes long', 'closing', 0],
     ['finds no room on the disk', 'disk-full', 3],
   ])('that %s says so until the drive is gone', async (_case, delay, refusals) => {
+    run = await pc.start({ closePatienceMs: refusals === 0 ? 1000 : undefined });
     await run.build();
     failNext('QCRDDismountVolume', refusals, DISK_FULL);
     run.onStep = async (step) => {
