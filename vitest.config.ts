@@ -15,7 +15,7 @@ export default defineConfig({
           include: ['{src,packages,simulators,scripts}/**/*.test.{ts,tsx}'],
           environment: 'node',
           testTimeout: 60_000,
-          setupFiles: ['tests/patient-queries.ts'],
+          setupFiles: ['tests/unit-setup.ts'],
         },
       },
       {

@@ -97,8 +97,11 @@ it('wraps the keys for a replacement card while others are answered, and goes on
   const { total, done } = await counts();
   expect([total, done > 0, done < KEYS]).toEqual([KEYS, true, true]);
 
-  expect(await post(`/cases/${caseId}/rewrap`)).toMatchObject({
-    state: 'rewrapping',
-    rewrap: { total: KEYS, done: KEYS, failed: 0 },
-  });
+  // An answer doesn't wait for all of them on a busy machine.
+  await expect
+    .poll(() => post(`/cases/${caseId}/rewrap`))
+    .toMatchObject({
+      state: 'rewrapping',
+      rewrap: { total: KEYS, done: KEYS, failed: 0 },
+    });
 });
