@@ -143,9 +143,8 @@ describe('AppShell', () => {
     await userEvent.keyboard('24681357{Enter}');
     await press('activation-build-space');
     await press('activation-enter-overview');
-    await screen.findByTestId('app-shell');
+    expect(await screen.findByTestId('overview-page')).toBe(document.activeElement);
     expect(atoms.get('nav.section').get()).toBe('overview');
-    expect(document.activeElement).toBe(screen.getByTestId('overview-page'));
   });
 
   it('leads from an application for data recovery back to where it began', async () => {
