@@ -22,7 +22,9 @@ const PNG = Buffer.from(
 );
 
 beforeAll(async () => {
-  client = await startInService();
+  // Nothing but the client's own font has the signs that documents only name a font for.
+  const FONTCONFIG_FILE = join(import.meta.dirname, 'no-chinese-fonts.conf');
+  client = await startInService({ env: { FONTCONFIG_FILE } });
   await vaultIsReady(client);
   page = client.page;
   folder = userFolder(client);
@@ -72,6 +74,9 @@ const inked = () =>
     return data.some((byte, at) => at % 4 === 0 && byte < 100 && data[at + 3] === 255);
   });
 
+const drawn = () =>
+  page.getByTestId('asset-preview-pdf').evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
+
 const onDrive = (...names: string[]) => join(client.drives.folder('M')!, ...names);
 
 function fileOf(name: string, content: Uint8Array | string): string {
@@ -82,7 +87,7 @@ function fileOf(name: string, content: Uint8Array | string): string {
 it('imports from the computer and from the drive by keyboard, and ends at the new file', async () => {
   await press('nav-vault');
   await shows('vault-home-page', 'empty');
-  client.dialogs.answer({ path: fileOf('发票.pdf', samplePdf(['增值税发票', ''])) });
+  client.dialogs.answer({ path: fileOf('发票.pdf', samplePdf(['饕', '龘', ''])) });
   await press('asset-home-import');
   await focusIsOn(lookup('assets.import.source.local'));
   await keys('Enter');
@@ -134,7 +139,12 @@ it('draws a PDF page by page, and loads the renderer for it, not before', async 
   await openFile('发票');
   await expect.poll(inked).toBe(true);
   expect(await loaded()).toContain('pdf-renderer');
-  await page.getByLabel(lookup('assets.preview.next')).press('Enter');
+  const turnPage = () => page.getByLabel(lookup('assets.preview.next')).press('Enter');
+  // In place of signs that no font has, the same box may stand everywhere.
+  const first = await drawn();
+  await turnPage();
+  await expect.poll(async () => (await inked()) && (await drawn()) !== first).toBe(true);
+  await turnPage();
   await expect.poll(inked).toBe(false);
 });
 

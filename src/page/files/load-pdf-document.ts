@@ -1,3 +1,5 @@
+import { drawWithAllSigns, fillInMissingSigns } from './missing-signs';
+
 /** In pixels. A much higher canvas stays blank without an error, so a very long page is drawn more coarsely. */
 const MAX_CANVAS_HEIGHT = 32_767;
 
@@ -20,6 +22,7 @@ export async function loadPdfDocument(bytes: Uint8Array): Promise<PdfDocumentHan
     release();
     throw error;
   });
+  fillInMissingSigns(pdf.canvasFactory as Parameters<typeof fillInMissingSigns>[0]);
 
   let drawing: { cancel: () => void } | null = null;
   let turn = 0;
@@ -45,15 +48,18 @@ export async function loadPdfDocument(bytes: Uint8Array): Promise<PdfDocumentHan
         canvas.style.width = `${Math.round(viewport.width / ratio)}px`;
         canvas.style.height = `${Math.round(viewport.height / ratio)}px`;
         if (canvas.getContext('2d') === null) throw new Error('canvas-unavailable');
-        const task = page.render({ canvas, viewport });
-        drawing = task;
-        await task.promise;
+        await drawWithAllSigns(async () => {
+          if (mine !== turn) return;
+          const task = page.render({ canvas, viewport });
+          drawing = task;
+          await task.promise.finally(() => {
+            if (mine === turn) drawing = null;
+          });
+        });
         // Its decoded pictures: a long scan would keep those of every page seen.
         page.cleanup();
       } catch (error) {
         if (mine === turn) throw error;
-      } finally {
-        if (mine === turn) drawing = null;
       }
     },
     destroy() {

@@ -24,11 +24,11 @@ const FIRST_DRAWING_WAITS_MS = 300;
 const commonLoads: Promise<unknown>[] = [];
 
 /**
- * The common files begin to load here, while the page is still starting. A character that comes later than a tenth of a
- * second is shown in the system's font meanwhile.
+ * The common files begin to load here, while the page is still starting. Meanwhile the system's font is shown, but never
+ * for good, however late they come: it may have no Chinese.
  */
 function add(family: string, url: string, weight: string, unicodeRange: string, common = false): void {
-  const face = new FontFace(family, `url("${url}")`, { weight, unicodeRange, display: 'fallback' });
+  const face = new FontFace(family, `url("${url}")`, { weight, unicodeRange, display: 'swap' });
   document.fonts.add(face);
   if (common) commonLoads.push(face.load().catch(() => undefined));
 }
