@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { type OpenDesktop, openDesktop, processOf } from './open-desktop';
+import { type OpenDesktop, openDesktop, processOf, shownPage } from './open-desktop';
 
 let open: OpenDesktop;
 let greetings = 0;
@@ -56,13 +56,17 @@ it.each<[string, (other: OpenDesktop) => void]>([
   expect(console.warn).not.toHaveBeenCalledWith(expect.stringContaining('started again'));
 });
 
-it('asks for a page that was closed before it could ask, and brings it back when somebody refuses', async () => {
+it('asks for a page that was closed before it could ask, and brings it back as often as somebody refuses', async () => {
   const other = await openDesktop({ bridge: '' });
   const refusal = other.window.onClose((event) => event.cancel());
-  const isBack = new Promise<void>((done) => other.window.on('loaded', done));
-  // The library's closing doesn't ask the page, as a window's doesn't while the page is only loading.
-  await other.page.close();
-  await isBack;
+  // A browser that breaks down so often isn't started again.
+  for (let times = 1; times <= 6; times++) {
+    const isBack = new Promise<void>((done) => other.window.on('loaded', done));
+    const { page } = await shownPage(other.folder);
+    // The library's closing doesn't ask the page, as a window's doesn't while the page is only loading.
+    await page.close();
+    await isBack;
+  }
   refusal();
   await other.stop();
 });

@@ -86,17 +86,10 @@ export async function openDesktop(options: OpenDesktopOptions): Promise<OpenDesk
   window.loadFile(toWindows(join(folder, 'dist', 'renderer', 'index.html')), '/workspace');
   await loaded;
   await options.alone;
-  const endpoint = `http://127.0.0.1:${await debugPort(folder)}`;
-  const browser = await chromium.connectOverCDP(endpoint);
-  const page = browser.contexts()[0]?.pages()[0];
-  if (!page) throw new Error('the window has no page');
-  // Without a listener the library answers the closing question itself.
-  page.on('dialog', () => undefined);
   return {
     desktop,
     window,
-    page,
-    endpoint,
+    ...(await shownPage(folder)),
     folder,
     stop: async () => {
       desktop.app.quit();
@@ -105,6 +98,17 @@ export async function openDesktop(options: OpenDesktopOptions): Promise<OpenDesk
       await rm(folder, { recursive: true, force: true });
     },
   };
+}
+
+/** The page that the window shows now: a browser that is started again has another. */
+export async function shownPage(folder: string): Promise<Pick<OpenDesktop, 'page' | 'endpoint'>> {
+  const endpoint = `http://127.0.0.1:${await debugPort(folder)}`;
+  const browser = await chromium.connectOverCDP(endpoint);
+  const page = browser.contexts()[0]?.pages()[0];
+  if (!page) throw new Error('the window has no page');
+  // Without a listener the library answers the closing question itself.
+  page.on('dialog', () => undefined);
+  return { page, endpoint };
 }
 
 /** Gives the undoing: the benchmarks share one process, and a later one would look for a browser that is gone. */

@@ -82,6 +82,8 @@ export class ChromiumWindow implements DesktopWindow {
   private hasFocus = false;
   private watchKeys = false;
   private breakdowns = 0;
+  /** Somebody refused to have it closed when its page had gone already. */
+  private isWantedBack = false;
   /** While we ourselves load or close the page, its closing question is answered with yes. */
   private leaving = false;
   /** Nobody refused to have the window closed: it goes, and does not come back. */
@@ -346,19 +348,26 @@ export class ChromiumWindow implements DesktopWindow {
 
   /** A page that is only loading goes without having asked: the window comes back to whoever refuses now. */
   private onPageClosed(): void {
-    if (this.closeAgreed || mayGoOn(this.closing)) this.end();
-    else this.browser?.close();
+    if (this.closeAgreed || mayGoOn(this.closing)) {
+      this.end();
+      return;
+    }
+    this.isWantedBack = true;
+    this.browser?.close();
   }
 
   private onBrowserEnded(): void {
     if (this.destroyed) return;
-    if (this.closeAgreed || (this.wasReady && this.host.lives === 0)) {
+    const isBreakdown = !this.isWantedBack;
+    this.isWantedBack = false;
+    const canComeBack = this.wasReady || !isBreakdown;
+    if (this.closeAgreed || (canComeBack && this.host.lives === 0)) {
       // As when the user's session ends all processes at once.
       this.end();
       return;
     }
     // Nobody closed the window: its process broke down or was killed.
-    if (!this.wasReady || this.breakdowns++ === this.host.lives) {
+    if (!canComeBack || (isBreakdown && this.breakdowns++ === this.host.lives)) {
       // Before the page was there, its words can hold nothing of the user's.
       if (!this.wasReady)
         log.error(
@@ -367,7 +376,7 @@ export class ChromiumWindow implements DesktopWindow {
       this.fail(new Error('the browser ended'));
       return;
     }
-    log.warn('[desktop] the browser ended unexpectedly and is started again');
+    if (isBreakdown) log.warn('[desktop] the browser ended unexpectedly and is started again');
     try {
       this.start();
     } catch (error) {
