@@ -222,9 +222,24 @@ export function setAside(folder: string): string | null {
   return target;
 }
 
+/** On the same disk, also where the user has moved the volumes. */
+const asideOf = (volumes: string) => join(dirname(volumes), 'aside');
+
+/** Where something lies that was set aside from these volumes; null once somebody has fetched all of it. */
+export function whatLiesAside(volumes: string): string | null {
+  const aside = asideOf(volumes);
+  const isEmptyFolder = (name: string) => {
+    try {
+      return fs.readdirSync(join(aside, name)).length === 0;
+    } catch {
+      return false;
+    }
+  };
+  return fs.existsSync(aside) && !fs.readdirSync(aside).every(isEmptyFolder) ? aside : null;
+}
+
 function moveAside(folder: string): string | null {
-  // On the same disk, also where the user has moved the volumes.
-  const aside = join(dirname(dirname(folder)), 'aside');
+  const aside = asideOf(dirname(folder));
   // The next one may come from the same place in the same moment.
   const now = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
   const target = join(aside, `${basename(folder)}-${now}-${randomBytes(3).toString('hex')}`);

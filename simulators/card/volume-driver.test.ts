@@ -146,6 +146,23 @@ it('keeps a file twice that a program still changes when all is packed', async (
   expect([await mount(), textsIn(inDrive(''))]).toEqual([ok, { a: 'a', b: 'b' }]);
 });
 
+it('names at each start where something was set aside, for as long as it lies there', async () => {
+  const said = vi.spyOn(console, 'warn').mockReturnValue();
+  const place = inDrive('.');
+  await driver.QCRDDismountVolume('M', true);
+  fs.mkdirSync(place);
+  fs.writeFileSync(join(place, 'document'), 'saved anyway');
+  await mount();
+  const aside = join(folder, 'aside');
+  const [kept] = fs.readdirSync(aside);
+  said.mockClear();
+  for (let start = 0; start < 2; start++) startDriver();
+  expect(said.mock.calls).toEqual(Array(2).fill([expect.stringContaining(aside)]));
+  fs.renameSync(join(aside, kept!, 'document'), join(folder, 'fetched'));
+  startDriver();
+  expect(said).toHaveBeenCalledTimes(2);
+});
+
 it.each([
   ['a short file before the letter goes and after it', 1, 2],
   ['a long one only after it', 2 ** 21, 1],
@@ -508,7 +525,7 @@ it('sets aside what nobody may read, wherever the closing is cut off, and leaves
     expect(fs.readdirSync(join(folder, 'mounted')), where).toHaveLength(1);
     const [kept] = fs.readdirSync(aside);
     expect(textsIn(join(aside, kept!)), where).toEqual({ 'b/secret': 'b/secret' });
-    expect(said.mock.lastCall, where).toEqual([expect.stringContaining(join(aside, kept!))]);
+    expect(said.mock.calls, where).toContainEqual([expect.stringContaining(join(aside, kept!))]);
     fs.rmSync(aside, { recursive: true });
   }
 });

@@ -7,7 +7,7 @@ import type { Card, Desk, MountFault } from './desk';
 import type { DriverLibrary } from './driver-library';
 import { type HostLife, isAnotherHost, ownLife } from './host-life';
 import { draftOf } from './pack';
-import { hasList, isForbidden } from './plain-files';
+import { hasList, isForbidden, whatLiesAside } from './plain-files';
 import { Revisions } from './revisions';
 import { isFull, type Link, readHead, type SpaceHead, withFile } from './space-file';
 import { done, type Failure, give, isRefusal, refuse, STATUS } from './statuses';
@@ -111,6 +111,8 @@ export function volumeDriver(
   const record = (mount: Mount | null, draft: string | null = null) =>
     device.change((state) => void Object.assign(state, { mount, draft }));
 
+  // Whoever was to hear of it when it was set aside may have missed that.
+  remindOfAside();
   let last: Promise<unknown> = tidy().catch(() => undefined);
   /** One at a time, and a failure of the machine is the driver's status for it. */
   function inTurn<Result>(turn: () => Promise<Result>): Promise<Result | Failure> {
@@ -250,6 +252,18 @@ export function volumeDriver(
     say(
       `the drive's file ${mount.file} isn't there any more. What lay in the drive lies readable in ${place}`,
     );
+  }
+
+  function remindOfAside(): void {
+    try {
+      const aside = whatLiesAside(isThere(volumes) ? fs.realpathSync(volumes) : volumes);
+      if (aside)
+        say(
+          `what was set aside when the drive closed or opened still lies readable in ${aside}. Delete there what you don't need any more`,
+        );
+    } catch {
+      // It lies on a disk that is away.
+    }
   }
 
   const sayKept = (place: string, aside: string | null) =>
