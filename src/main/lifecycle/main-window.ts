@@ -1,4 +1,5 @@
 import type { DesktopApp } from '@corvel/desktop';
+import { log } from '@corvel/log';
 import type { WindowManager } from '@corvel/shell-contract';
 import type { QuitGuard } from './quit-guard';
 
@@ -24,7 +25,13 @@ export function watchApplication(app: DesktopApp, windows: WindowManager, guard:
   // The end of the user's session: every process hears of it, and this one again from whoever started it.
   for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, quitUnasked);
   // A second Ctrl+C ends the process at once.
-  process.once('SIGINT', quitUnasked);
+  process.once('SIGINT', () => {
+    if (guard.leavesDriveOpen())
+      log.info(
+        '[client] closing the encrypted drive. Ctrl+C again ends the client at once, and leaves all files of the drive readable until its next start',
+      );
+    quitUnasked();
+  });
   // Whoever started the client over a channel of theirs, and is gone, can't end it any more.
   process.once('disconnect', quitUnasked);
   app.onBeforeQuit((event) => guard.onBeforeQuit(event));

@@ -62,6 +62,11 @@ export class QuitGuard {
     this.lastWords.abort();
   }
 
+  /** Whether a drive stays open, readable to all, if the client ends without closing it. */
+  leavesDriveOpen(): boolean {
+    return this.deps.space.drive() !== null || this.deps.isClosingSpace();
+  }
+
   /** Whether a window may close now; `close` closes it again once the user has agreed. */
   allowsClose(close: () => void): boolean {
     if (this.quitConfirmed || !this.quitNeedsConfirm()) return true;
@@ -153,7 +158,7 @@ export class QuitGuard {
     await this.deps.suspendJobs().catch(() => undefined);
     this.deps.keepSpaceClosed();
     notice.begin();
-    if (space.drive() !== null || isClosingSpace()) {
+    if (this.leavesDriveOpen()) {
       await space.close().catch((error: unknown) => {
         log.error('[workspace] 退出前卸载失败', error);
       });
