@@ -228,14 +228,23 @@ const asideOf = (volumes: string) => join(dirname(volumes), 'aside');
 /** Where something lies that was set aside from these volumes; null once somebody has fetched all of it. */
 export function whatLiesAside(volumes: string): string | null {
   const aside = asideOf(volumes);
-  const isEmptyFolder = (name: string) => {
-    try {
-      return fs.readdirSync(join(aside, name)).length === 0;
-    } catch {
-      return false;
-    }
-  };
-  return fs.existsSync(aside) && !fs.readdirSync(aside).every(isEmptyFolder) ? aside : null;
+  return fs.existsSync(aside) && holdsMoreThanFolders(aside) ? aside : null;
+}
+
+/** Looks no further than the first file: there may be any number. */
+function holdsMoreThanFolders(folder: string): boolean {
+  let entries: fs.Dir | undefined;
+  try {
+    entries = fs.opendirSync(folder);
+    for (let entry = entries.readSync(); entry; entry = entries.readSync())
+      if (!entry.isDirectory() || holdsMoreThanFolders(join(folder, entry.name))) return true;
+    return false;
+  } catch {
+    // Nobody may look into it.
+    return true;
+  } finally {
+    entries?.closeSync();
+  }
 }
 
 function moveAside(folder: string): string | null {

@@ -150,15 +150,15 @@ it('names at each start where something was set aside, for as long as it lies th
   const said = vi.spyOn(console, 'warn').mockReturnValue();
   const place = inDrive('.');
   await driver.QCRDDismountVolume('M', true);
-  fs.mkdirSync(place);
-  fs.writeFileSync(join(place, 'document'), 'saved anyway');
+  fs.mkdirSync(join(place, 'letters'), { recursive: true });
+  fs.writeFileSync(join(place, 'letters', 'document'), 'saved anyway');
   await mount();
   const aside = join(folder, 'aside');
   const [kept] = fs.readdirSync(aside);
   said.mockClear();
   for (let start = 0; start < 2; start++) startDriver();
   expect(said.mock.calls).toEqual(Array(2).fill([expect.stringContaining(aside)]));
-  fs.renameSync(join(aside, kept!, 'document'), join(folder, 'fetched'));
+  fs.renameSync(join(aside, kept!, 'letters', 'document'), join(folder, 'fetched'));
   startDriver();
   expect(said).toHaveBeenCalledTimes(2);
 });
