@@ -106,6 +106,7 @@ it('asks once before two jobs and an open space are left, and tears down in orde
         buttons: ['取消', '仍要退出'],
         defaultButton: 0,
         cancelButton: 0,
+        until: expect.any(AbortSignal),
       },
     },
   ]);
@@ -153,11 +154,12 @@ it('asks for a quit from elsewhere too, and then keeps its window until the tear
   expect(client.desktop.hasEnded).toBe(true);
 });
 
-it('lets --graceful-quit win over the question on the screen', async () => {
+it('lets --graceful-quit win over the question on the screen, which goes', async () => {
   const client = runningClient({ jobs: 1, drive: 'M' });
   client.userCloses();
+  const answer = client.guard.allowsQuit();
   client.desktop.startAgain(['--graceful-quit']);
-  await client.answer(CANCEL);
+  expect(await answer).toBe(false);
   await client.finishSuspending();
   expect([client.doings, client.desktop.hasEnded]).toEqual([['jobs suspended', 'space closed'], true]);
   expect(client.desktop.shown).toHaveLength(1);

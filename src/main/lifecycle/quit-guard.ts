@@ -45,7 +45,7 @@ export class QuitGuard {
   private question: Promise<boolean> | null = null;
   /** Whoever said yes is there to read what has become of it. */
   private isAttended = false;
-  /** Ends the last message to them. */
+  /** Ends the question, and the last message to them. */
   private readonly lastWords = new AbortController();
 
   constructor(private readonly deps: QuitGuardDeps) {}
@@ -138,6 +138,7 @@ export class QuitGuard {
       buttons: [lookup('quitguard.cancel'), lookup('quitguard.quit.confirm')],
       defaultButton: 0,
       cancelButton: 0,
+      until: this.lastWords.signal,
     });
     return answer === QUIT_BUTTON;
   }
