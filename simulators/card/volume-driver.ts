@@ -259,7 +259,7 @@ export function volumeDriver(
       const aside = whatLiesAside(isThere(volumes) ? fs.realpathSync(volumes) : volumes);
       if (aside)
         say(
-          `what was set aside when the drive closed or opened still lies readable in ${aside}. Delete there what you don't need any more`,
+          `what was set aside when the drive closed or opened still lies readable in ${aside}. Some of it may be nowhere else: look through it before you delete it`,
         );
     } catch {
       // It lies on a disk that is away.
