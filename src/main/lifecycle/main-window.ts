@@ -24,8 +24,9 @@ export function watchApplication(app: DesktopApp, windows: WindowManager, guard:
   });
   // The end of the user's session: every process hears of it, and this one again from whoever started it.
   for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, quitUnasked);
-  // A second Ctrl+C ends the process at once.
   process.once('SIGINT', () => {
+    // A second Ctrl+C ends the process at once. Left to the system, it would leave open dialogs on the screen.
+    process.once('SIGINT', () => process.exit(1));
     if (guard.leavesDriveOpen())
       log.info(
         '[client] closing the encrypted drive. Ctrl+C again ends the client at once, and leaves all files of the drive readable until its next start',
