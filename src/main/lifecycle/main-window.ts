@@ -29,7 +29,7 @@ export function watchApplication(app: DesktopApp, windows: WindowManager, guard:
     process.once('SIGINT', () => process.exit(1));
     if (guard.leavesDriveOpen())
       log.info(
-        '[client] closing the encrypted drive. Ctrl+C again ends the client at once, and leaves all files of the drive readable until its next start',
+        '[client] closing the encrypted drive. Ctrl+C again ends the client at once, but leaves all files of the drive readable until the next start',
       );
     quitUnasked();
   });
