@@ -1,6 +1,6 @@
 /**
- * A PDF may name a Chinese font without holding it, and the system may have none. Signs that are in no other font are
- * then drawn in the page's own.
+ * A PDF may name a Chinese font without holding it, and the system may not have it either. Signs that the font in its
+ * place lacks are then drawn in the page's own.
  */
 
 const PAGE_FONT = 'MiSans';
