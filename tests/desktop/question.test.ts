@@ -81,6 +81,19 @@ it('takes the proposed name along into the folder in which to save', async () =>
   expect(await answer).toBe(toWindows(join(start, 'inner', 'a.txt')));
 });
 
+it('keeps a window whose browser has ended away until its question is answered: it would cover that', async () => {
+  const isBack = vi.fn();
+  open.window.on('loaded', isBack);
+  const answer = open.desktop.dialogs.message(BOX);
+  const page = await questionWindow();
+  process.kill(await processOf(open.page, 'browser'), 'SIGKILL');
+  await new Promise((done) => setTimeout(done, 3000));
+  expect(isBack).not.toHaveBeenCalled();
+  await page.keyboard.down('Escape').catch(() => undefined);
+  await answer;
+  await expect.poll(() => isBack.mock.calls.length).toBe(1);
+});
+
 it('counts a question as cancelled when the window that it belongs to closes', async () => {
   const answer = open.desktop.dialogs.saveFile({ defaultPath: 'a.txt' });
   await questionWindow();

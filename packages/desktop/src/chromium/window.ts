@@ -84,6 +84,8 @@ export class ChromiumWindow implements DesktopWindow {
   private breakdowns = 0;
   /** Somebody refused to have it closed when its page had gone already. */
   private isWantedBack = false;
+  /** Its browser has ended while a question was open: what becomes of the window waits for the question's end. */
+  private isAway = false;
   /** While we ourselves load or close the page, its closing question is answered with yes. */
   private leaving = false;
   /** Nobody refused to have the window closed: it goes, and does not come back. */
@@ -173,7 +175,7 @@ export class ChromiumWindow implements DesktopWindow {
     if (!mayGoOn(this.closing)) return false;
     this.leaving = true;
     this.closeAgreed = true;
-    if (this.opened) {
+    if (this.opened && !this.isAway) {
       this.enqueue(async () => {
         // A page that asked for this itself still gets its answer.
         await this.evaluate('').catch(() => undefined);
@@ -216,6 +218,7 @@ export class ChromiumWindow implements DesktopWindow {
     const count = (change: number) => {
       this.inputHolds += change;
       this.send('Input.setIgnoreInputEvents', { ignore: this.inputHolds > 0 }).catch(() => undefined);
+      if (this.isAway && this.inputHolds === 0) this.onBrowserEnded();
     };
     count(1);
     return () => count(-1);
@@ -330,7 +333,12 @@ export class ChromiumWindow implements DesktopWindow {
       this.target = targetId;
       this.prepare(browser)
         .then(prepared.resolve)
-        .catch((error: Error) => this.fail(error));
+        .catch((error: Error) => {
+          // Closed before it was prepared.
+          if (this.destroyed || this.isWantedBack) return;
+          log.warn('[desktop] the window could not be prepared', error);
+          browser.close();
+        });
     });
     browser.pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
       if (sessionId === this.session) this.onPageClosed();
@@ -358,6 +366,9 @@ export class ChromiumWindow implements DesktopWindow {
 
   private onBrowserEnded(): void {
     if (this.destroyed) return;
+    // Coming back now, it would cover the question that holds it.
+    this.isAway = this.inputHolds > 0 && !this.closeAgreed;
+    if (this.isAway) return;
     const isBreakdown = !this.isWantedBack;
     this.isWantedBack = false;
     const canComeBack = this.wasReady || !isBreakdown;
