@@ -93,6 +93,8 @@ export interface Client {
   stop(): Promise<void>;
   /** An abrupt end of all its processes. */
   kill(): Promise<void>;
+  /** Ctrl+C in its terminal. Settles once the main process has ended. */
+  interrupt(): Promise<void>;
   /** The user signs out of the computer: all its processes are told to end. Settles once the main process has. */
   endSession(): Promise<void>;
   /** Its processes stand still meanwhile. */
@@ -175,6 +177,10 @@ export async function startClient(options: ClientOptions = {}): Promise<Client> 
     },
     kill: async () => {
       killAll(run.process);
+      await run.ended;
+    },
+    interrupt: async () => {
+      run.process.kill('SIGINT');
       await run.ended;
     },
     endSession: async () => {

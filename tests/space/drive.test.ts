@@ -223,6 +223,16 @@ it('is closed before the client ends with the session of the user', async () => 
   holdsTheFile(await openDrive(client));
 });
 
+it('is closed by Ctrl+C, which tells first what a second one would leave behind', async () => {
+  const before = client.log.length;
+  await client.interrupt();
+  expect(client.drives.folder('M')).toBeNull();
+  const lines = client.log.slice(before).filter((line) => /Ctrl\+C|QCRDDismountVolume/.test(line));
+  expect(lines[0]).toContain('Ctrl+C again');
+  await client.restart();
+  holdsTheFile(await openDrive(client));
+});
+
 it('is closed to the end by a client that quits just after the card went', async () => {
   client.card.fault({ fn: 'QCRDDismountVolume', call: 1, how: 'late' });
   client.card.pull();
