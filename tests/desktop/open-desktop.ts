@@ -130,10 +130,13 @@ export async function debugPort(folder: string, which = 0): Promise<string> {
     try {
       const made = (name: string) => statSync(join(profiles, name, 'DevToolsActivePort')).mtimeMs;
       const profile = readdirSync(profiles).sort((a, b) => made(a) - made(b))[which] ?? '';
-      return readFileSync(join(profiles, profile, 'DevToolsActivePort'), 'utf8').split('\n')[0] ?? '';
+      const [port] = readFileSync(join(profiles, profile, 'DevToolsActivePort'), 'utf8').split('\n');
+      // The browser makes the file before it writes into it.
+      if (port) return port;
     } catch {
-      await pause(20);
+      // There is none yet.
     }
+    await pause(20);
   }
 }
 
