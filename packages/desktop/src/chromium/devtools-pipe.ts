@@ -25,7 +25,8 @@ export class DevToolsPipe {
   >();
   private readonly listeners = new Map<string, EventListener>();
   private partial: Buffer[] = [];
-  private closed = false;
+  /** The browser has ended, or is about to. */
+  isClosed = false;
 
   constructor(
     private readonly input: Writable,
@@ -40,7 +41,7 @@ export class DevToolsPipe {
   }
 
   send(method: string, params: Params = {}, sessionId?: string): Promise<Params> {
-    if (this.closed) return Promise.reject(new Error(`${method}: the browser has ended`));
+    if (this.isClosed) return Promise.reject(new Error(`${method}: the browser has ended`));
     const id = ++this.lastId;
     return new Promise((resolve, reject) => {
       this.waiting.set(id, {
@@ -79,7 +80,7 @@ export class DevToolsPipe {
   }
 
   private close(): void {
-    this.closed = true;
+    this.isClosed = true;
     for (const call of this.waiting.values()) call.reject(new Error('the browser has ended'));
     this.waiting.clear();
   }

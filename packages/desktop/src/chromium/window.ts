@@ -334,10 +334,8 @@ export class ChromiumWindow implements DesktopWindow {
       this.prepare(browser)
         .then(prepared.resolve)
         .catch((error: Error) => {
-          // Closed before it was prepared.
-          if (this.destroyed || this.isWantedBack) return;
-          log.warn('[desktop] the window could not be prepared', error);
-          browser.close();
+          // A window closed meanwhile, or a browser that has ended, is dealt with below.
+          if (!this.isWantedBack && !browser.pipe.isClosed) this.fail(error);
         });
     });
     browser.pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
@@ -369,25 +367,25 @@ export class ChromiumWindow implements DesktopWindow {
     // Coming back now, it would cover the question that holds it.
     this.isAway = this.inputHolds > 0 && !this.closeAgreed;
     if (this.isAway) return;
-    const isBreakdown = !this.isWantedBack;
-    this.isWantedBack = false;
-    const canComeBack = this.wasReady || !isBreakdown;
-    if (this.closeAgreed || (canComeBack && this.host.lives === 0)) {
+    if (this.closeAgreed || (this.wasReady && this.host.lives === 0)) {
       // As when the user's session ends all processes at once.
       this.end();
       return;
     }
-    // Nobody closed the window: its process broke down or was killed.
-    if (!canComeBack || (isBreakdown && this.breakdowns++ === this.host.lives)) {
-      // Before the page was there, its words can hold nothing of the user's.
-      if (!this.wasReady)
-        log.error(
-          `[desktop] the browser ended; CVL_BROWSER can name another one · ${this.browser?.lastWords.trim()}`,
-        );
-      this.fail(new Error('the browser ended'));
-      return;
+    if (!this.isWantedBack) {
+      // Nobody closed the window: its process broke down or was killed.
+      if (!this.wasReady || this.breakdowns++ === this.host.lives) {
+        // Before the page was there, its words can hold nothing of the user's.
+        if (!this.wasReady)
+          log.error(
+            `[desktop] the browser ended; CVL_BROWSER can name another one · ${this.browser?.lastWords.trim()}`,
+          );
+        this.fail(new Error('the browser ended'));
+        return;
+      }
+      log.warn('[desktop] the browser ended unexpectedly and is started again');
     }
-    if (isBreakdown) log.warn('[desktop] the browser ended unexpectedly and is started again');
+    this.isWantedBack = false;
     try {
       this.start();
     } catch (error) {
