@@ -45,8 +45,8 @@ export class QuitGuard {
   private question: Promise<boolean> | null = null;
   /** Whoever said yes is there to read what has become of it. */
   private isAttended = false;
-  /** Ends the question, and the last message to them. */
-  private readonly lastWords = new AbortController();
+  /** Ends what is asked or told: nobody is there, or it has become pointless. */
+  private readonly messages = new AbortController();
 
   constructor(private readonly deps: QuitGuardDeps) {}
 
@@ -59,7 +59,7 @@ export class QuitGuard {
   confirm(): void {
     this.stopAsking();
     this.isAttended = false;
-    this.lastWords.abort();
+    this.messages.abort();
   }
 
   /** Whether a drive stays open, readable to all, if the client ends without closing it. */
@@ -138,7 +138,7 @@ export class QuitGuard {
       buttons: [lookup('quitguard.cancel'), lookup('quitguard.quit.confirm')],
       defaultButton: 0,
       cancelButton: 0,
-      until: this.lastWords.signal,
+      until: this.messages.signal,
     });
     return answer === QUIT_BUTTON;
   }
@@ -186,8 +186,8 @@ export class QuitGuard {
     log.warn(`[client] the drive is still open, since ${cause}: the next start closes it`);
     if (!this.isAttended) return;
     // It is still tried: with room on the disk it may yet go.
-    const watch = setInterval(() => space.drive() === null && this.lastWords.abort(), LOOK_MS);
-    await tellStillOpen(dialogs, isDiskFull, this.lastWords.signal);
+    const watch = setInterval(() => space.drive() === null && this.messages.abort(), LOOK_MS);
+    await tellStillOpen(dialogs, isDiskFull, this.messages.signal);
     clearInterval(watch);
     await this.outlastRefusals(0);
   }

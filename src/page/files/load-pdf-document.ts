@@ -1,4 +1,4 @@
-import { drawWithAllSigns, fillInMissingSigns } from './missing-signs';
+import { type CanvasFactory, drawWithAllSigns, fillInMissingSigns } from './missing-signs';
 
 /** In pixels. A much higher canvas stays blank without an error, so a very long page is drawn more coarsely. */
 const MAX_CANVAS_HEIGHT = 32_767;
@@ -22,7 +22,7 @@ export async function loadPdfDocument(bytes: Uint8Array): Promise<PdfDocumentHan
     release();
     throw error;
   });
-  fillInMissingSigns(pdf.canvasFactory as Parameters<typeof fillInMissingSigns>[0]);
+  fillInMissingSigns(pdf.canvasFactory as CanvasFactory);
 
   let drawing: { cancel: () => void } | null = null;
   let turn = 0;

@@ -6,7 +6,7 @@
 const PAGE_FONT = 'MiSans';
 
 /** What the PDF renderer gets its canvases from. */
-interface CanvasFactory {
+export interface CanvasFactory {
   create(width: number, height: number): { context: CanvasRenderingContext2D };
   /** Of the canvas that is shown. */
   getNoAlphaContext(canvas: HTMLCanvasElement): CanvasRenderingContext2D;
